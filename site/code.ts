@@ -10,10 +10,10 @@ const GRAMMARS = { bash, javascript, json, powershell, python };
 export type CodeLanguage = keyof typeof GRAMMARS | "text";
 for (const [name, grammar] of Object.entries(GRAMMARS)) highlighter.registerLanguage(name, grammar);
 
-/** Code in its colours, which are there before any script. */
+/** Syntax highlighting at build time, so that pages need no script for it. */
 export const coloured = (language: CodeLanguage, code: string) =>
   language === "text" ? html`${code}` : new Markup(highlighter.highlight(code, { language }).value);
 
-/** A block of code under its name. */
+/** A code block with a caption. */
 export const codeBlock = (language: CodeLanguage, code: string, name = "") =>
   html`<figure class="code">${name && html`<figcaption>${name}</figcaption>`}<pre tabindex="0"><code>${coloured(language, code)}</code></pre></figure>`;

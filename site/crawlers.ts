@@ -1,12 +1,12 @@
 import type { Deployment } from "./deployment.ts";
 import { escapeHtml } from "./html.ts";
 
-// Named, since some crawlers read only a group of their own.
+// Listed by name, since some crawlers only follow rules that name them.
 const CRAWLERS =
   "GPTBot ChatGPT-User OAI-SearchBot ClaudeBot Claude-SearchBot Claude-User anthropic-ai PerplexityBot Perplexity-User Google-Extended GoogleOther Applebot-Extended Amazonbot Bytespider CCBot meta-externalagent FacebookBot *";
 const OPEN =
   "/ /about /models /privacy /terms /login /signup /startups /startups/signin /startups/signup /startups/api-docs /llms.txt /llms-full.txt /index.md /about.md /models.md /sitemap.xml";
-/** What only people who are signed in see. */
+/** Pages that require signing in. */
 const SIGNED_IN =
   "/workspace/ /brimlo/ /admin /api/ /gatekeeper/ /gatekeepers/ /invite/ /blueprint-screenshot/ /explore /workspaces /outputs /profile /context /providers /agent /agents /blueprints /startups/dashboard /startups/apply";
 const each = (name: string, values: string) => values.split(" ").map((value) => `${name}: ${value}`);
@@ -41,7 +41,7 @@ const PAGES: Entry[] = [
   ["/llms-full.txt", "monthly", 0.3],
 ];
 
-/** A list of a host's pages, in the form that search engines read. */
+/** An XML sitemap. */
 export const sitemapOf = (entries: Entry[], changed: string): string =>
   `<?xml version="1.0" encoding="UTF-8"?>
 <urlset xmlns="http://www.sitemaps.org/schemas/sitemap/0.9">
@@ -54,7 +54,7 @@ ${entries
 </urlset>
 `;
 
-/** To be moved on with the pages. */
+/** Update this date when the pages change. */
 const LAST_CHANGE = "2026-12-31";
 export const sitemap = ({ home, blog }: Deployment): string =>
   sitemapOf(

@@ -1,25 +1,25 @@
 import { escapeHtml, html, Markup } from "./html.ts";
 
-/** What a deployment says of itself. Whatever it leaves out isn't mentioned on its pages. */
+/** A deployment's settings for the public pages. Pages omit whatever isn't set. */
 export type Deployment = {
-  /** The product's web host as links name it; empty where the pages lie on that host themselves. */
+  /** The origin of links to the product; empty if the pages are on the same host. */
   origin: string;
-  /** The same for files that must hold whole addresses. */
+  /** The same, but never empty, for files that need absolute URLs. */
   home: string;
   contact: string;
   blog: string;
-  /** The web host that the startups programme has for itself. */
+  /** The programme's own website, if it has one. */
   startups: string;
-  /** Where the documentation for developers stands by itself; empty where it is only at `/developers/`. */
+  /** The developer documentation's own host; empty if it exists only at `/developers/`. */
   developers: string;
-  /** Where accepted startups call the API. */
+  /** The API's base URL for accepted startups. */
   startupApi: string;
-  /** The product's pages elsewhere. */
+  /** The product's profiles on other websites. */
   profiles: string[];
-  /** The name in the phones' stores, and the company that stands there as its developer. */
+  /** The app's name and its developer's company in the phones' app stores. */
   storeName: string;
   company: string;
-  /** The build for people who run a server of their own. */
+  /** The build for people who run their own server. */
   isTest: boolean;
 };
 
@@ -43,17 +43,17 @@ export function readDeployment(env: Record<string, string | undefined>): Deploym
   };
 }
 
-/** Where people write to; the support page, for a deployment that names no address. */
+/** A link to the contact address, or to the support page if none is set. */
 export function contactLink({ contact, origin }: Deployment, subject = "") {
   if (!contact) return html`<a href="${origin}/support/">Velmo support</a>`;
   return html`<a href="mailto:${contact}${subject && `?subject=${encodeURIComponent(subject)}`}">${contact}</a>`;
 }
 
-/** Structured data for search engines. */
+/** JSON-LD for search engines. */
 export const structuredData = (graph: object) =>
   new Markup(`<script type="application/ld+json">${JSON.stringify(graph).replaceAll("<", "\\u003c")}</script>`);
 
-/** One entry of a page's head, by its attributes. */
+/** A `<meta>` or `<link>` tag. */
 export const headTag = (tag: "meta" | "link", attributes: Record<string, string | undefined>) =>
   new Markup(
     `<${tag}${Object.entries(attributes)

@@ -1,4 +1,4 @@
-/** Everything of the public site that is made when the studio is built, by its place beside the studio's own files. */
+/** All generated files of the public website, by path beside the studio's files. */
 import { aboutPage } from "./about.ts";
 import { robots, sitemap } from "./crawlers.ts";
 import type { Deployment } from "./deployment.ts";

@@ -2,7 +2,8 @@ import { html, type Markup } from "./html.ts";
 
 type Article = {
   id: string;
-  heading: string /** As the side list names it, where that is shorter. */;
+  heading: string;
+  /** A shorter heading for the sidebar. */
   label?: string;
   body: Markup;
 };

@@ -1,4 +1,4 @@
-// Finds articles as somebody types, and marks the one being read in the side list. Without this the page is a long text.
+// Filters articles while the person types, and highlights the current one in the sidebar. Without this script, the page shows all articles.
 (() => {
   const field = document.getElementById("q");
   const side = document.querySelector(".side");
@@ -46,13 +46,13 @@
     });
   });
   field.addEventListener("input", search);
-  // A link to what the search hides ends the search, and then leads there.
+  // A link to a hidden article clears the search first.
   addEventListener("click", ({ target }) => {
     const link = target.closest?.('a[href^="#"]');
     if (!link || !document.querySelector(link.hash)?.closest("[hidden]")) return;
     field.value = "";
     search();
   });
-  // A field that the browser filled again after a way back counts too.
+  // Run once: after navigating back, the browser may have restored the search text.
   search();
 })();

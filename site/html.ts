@@ -1,4 +1,4 @@
-/** Markup that is safe to put into a page as it is. */
+/** Markup that is inserted into pages without escaping. */
 export class Markup {
   readonly text: string;
   constructor(text: string) {
@@ -15,6 +15,6 @@ function written(value: Value): string {
   return value === false || value == null ? "" : escapeHtml(String(value));
 }
 
-/** Markup with values in it: text is escaped, other markup stays, lists follow one another, and what is missing is left out. */
+/** A tagged template for markup. Escapes text, inserts `Markup` unchanged, joins lists and omits missing values. */
 export const html = (parts: TemplateStringsArray, ...values: Value[]) =>
   new Markup(parts.map((part, index) => part + written(values[index])).join(""));

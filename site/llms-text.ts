@@ -1,4 +1,4 @@
-/** The same facts as plain text, for language models that read about the product. */
+/** The website's content as plain text for language models. */
 
 import { formatRupees, formatTokenCount } from "../app/common/amounts.ts";
 import { DOWNLOAD_LINKS } from "../app/common/download-links.ts";
@@ -30,7 +30,7 @@ const PLANS = [
 ];
 const INPUT = ["## Input", "", ...bullets(INPUTS), `- ${INPUT_LIMITS}`, ""];
 
-/** The public pages, with what each is for. */
+/** The public pages with a description of each. */
 const pages = ({ home }: Deployment) => ({
   home: [`${home}/`, "Home", "What Velmo is, its models and its plans"],
   homeText: [`${home}/index.md`, "Home (Markdown)", "The same as text"],

@@ -4,7 +4,7 @@ import { html } from "./html.ts";
 import { sitePage } from "./page.ts";
 import { softwareEntries } from "./studio-page.ts";
 
-/** A model's published figures, the parameters first. */
+/** A model's published specifications, parameters first. */
 export const publishedSpecs = ({ params, specs }: ModelCard) => [
   ...(params ? [{ label: "Parameters", value: `${params.total}, ${params.active}` }] : []),
   ...specs,

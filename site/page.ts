@@ -6,37 +6,37 @@ import { html, Markup } from "./html.ts";
 
 const read = (path: string) => readFileSync(join(import.meta.dirname, path), "utf8");
 const compact = (css: string) => css.replace(/\/\*[\s\S]*?\*\//g, "").replace(/\s+/g, " ");
-/** The studio's colours and measures, and what the public pages make of them. */
+/** The studio's design tokens and the public pages' styles. */
 export const SITE_STYLE = () => compact(read("../app/web/ui/tokens.css") + read("site.css"));
-/** A script of this folder, as it stands in a page. */
+/** A script from this folder as an inline `<script>`. */
 export const inlineScript = (name: string) => new Markup(`<script>\n${read(name)}</script>`);
 
 type Page = {
-  /** Its clean address. */
+  /** The path, without `index.html`. */
   path: string;
   title: string;
   description: string;
-  /** What stands in the head beside the rest. */
+  /** Further tags for `<head>`. */
   head?: Markup[];
-  /** What stands beside the logo, where that isn't the product's name. */
+  /** The name beside the logo; by default "Velmo". */
   brand?: string;
-  /** Where the logo leads, where that isn't the first page. */
+  /** The logo's link; by default the home page. */
   brandPath?: string;
-  /** What it is to those who put a link to it somewhere: "website", if not said. */
+  /** The Open Graph type; by default "website". */
   type?: string;
-  /** Links of the header's right side. */
+  /** Links on the right side of the header. */
   header: Markup;
-  /** The footer's links, by the names in `footerLinks`. */
+  /** Keys of `footerLinks`. */
   footer: (keyof ReturnType<typeof footerLinks>)[];
   body: Markup;
-  /** Runs at the page's end; without it the page stays readable. */
+  /** Runs at the end of the page. The page must also work without it. */
   script?: Markup;
-  /** Whether the host's script for visits is loaded. */
+  /** Whether the page loads the host's analytics script. */
   analytics?: boolean;
 };
 
 type Shared = { path: string; title: string; description: string; type?: string; siteName?: string; address?: string };
-/** What a page shows to those who put a link to it somewhere. */
+/** Open Graph and Twitter tags for link previews. */
 export const socialTags = (site: Deployment, { path, type = "website", siteName = "Velmo", ...page }: Shared) => {
   const shown = { title: page.title, description: page.description, image: `${site.home}/brand/og-image.png` };
   return [
@@ -77,17 +77,17 @@ export const GUIDES = {
 const LOGO = html`<svg viewBox="0 0 40 40" width="22" height="22" aria-hidden="true"><rect width="40" height="40" rx="10" fill="currentColor"/><path d="M12 11.5 20 28l8-16.5" fill="none" stroke="var(--ground)" stroke-width="4" stroke-linecap="round" stroke-linejoin="round"/></svg>`;
 
 type Frame = Pick<Page, "title" | "description" | "header" | "body" | "script"> & {
-  /** Where the page lies, as a whole address. */
+  /** The page's absolute URL. */
   address: string;
-  /** The host of the product's pictures, where that is another. */
+  /** The origin of the product's images, if it is another one. */
   pictures?: string;
   head: (Markup | false | undefined)[];
   brand: { name: string | Markup; path: string };
   links: (Markup | string | false)[];
-  /** The last words of the page. */
+  /** The last text on the page. */
   closing?: string;
 };
-/** What every public page has around its words. It is read without a script, and asks for nothing before it shows. */
+/** The frame of every public page. Renders without scripts or further requests. */
 export const framedPage = ({ brand, closing = "© Velmo", ...page }: Frame): string =>
   html`<!doctype html>
 <html lang="en">
@@ -115,7 +115,7 @@ ${page.script}
 `.text;
 export const siteStyle = () => html`<style>${new Markup(SITE_STYLE())}</style>`;
 
-/** A whole page of the public site. */
+/** A complete page of the public website. */
 export function sitePage(site: Deployment, { analytics = true, ...page }: Page): string {
   const links = footerLinks(site);
   return framedPage({
@@ -132,11 +132,11 @@ export function sitePage(site: Deployment, { analytics = true, ...page }: Page):
   });
 }
 
-/** A section with its name left of the upright line. */
+/** A section with its title in the left column. */
 export const section = (title: string, content: Markup, id = "") =>
   html`<section class="row"${id && new Markup(` id="${id}"`)}><h2>${title}</h2><div>${content}</div></section>\n`;
 
-/** A page that only leads to another. */
+/** A page that redirects to another one. */
 export const redirectPage = (to: string, name: string, sentence?: Markup) =>
   html`<!doctype html>
 <html lang="en">

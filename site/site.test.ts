@@ -21,7 +21,7 @@ test.each([
   const site = readDeployment(env);
   const files = { ...siteFiles(site), head: studioHead(site), copy: studioCopy(site) };
   const holes = Object.entries(files).flatMap(([name, text]) => {
-    // A program that people copy has brackets and "false" of its own.
+    // Code samples may contain parentheses and "false".
     if (name.endsWith(".mjs")) return [];
     const found = /undefined|\[object|="false|>false<|mailto:["?]|\(\)|<Ltd>/.exec(
       text.replace(/<(script|style|pre)\b[^>]*>[\s\S]*?<\/\1>|aria-selected="false"/g, ""),
@@ -29,6 +29,6 @@ test.each([
     return found ? [`${name}: ${found[0]}`] : [];
   });
   expect(holes).toEqual([]);
-  // Nobody elsewhere reaches the computer that built it.
+  // Visitors can't reach the build machine's own server.
   if (env === FULL) expect(Object.entries(files).filter(([, text]) => text.includes("127.0.0.1:47390"))).toEqual([]);
 });

@@ -1,7 +1,7 @@
 import { html, Markup } from "./html.ts";
 import { SITE_STYLE } from "./page.ts";
 
-/** What stands beside a link to the product, 1200 by 630. */
+/** The image for link previews, 1200 × 630 px. */
 export const socialPicture = (): string =>
   html`<!doctype html>
 <style>${new Markup(SITE_STYLE())}

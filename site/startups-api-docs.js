@@ -1,4 +1,4 @@
-// Tabs and copy buttons of the code boxes, and the mark in the side list. Without this the first panels are read as they stand.
+// Tabs and copy buttons of code blocks, and the current section in the sidebar. Without this script, the first tab of each block is shown.
 for (const box of document.querySelectorAll("[data-tabs]")) {
   const tabs = [...box.querySelectorAll("[role=tab]")];
   const panelOf = (tab) => document.getElementById(tab.getAttribute("aria-controls"));
@@ -17,7 +17,7 @@ for (const box of document.querySelectorAll("[data-tabs]")) {
     try {
       await navigator.clipboard.writeText(current.textContent);
     } catch {
-      // Not offered to this page, or refused.
+      // The clipboard is unavailable or access was denied.
       return;
     }
     copy.textContent = "Copied";

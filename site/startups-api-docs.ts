@@ -31,7 +31,7 @@ details { border-top: 1px solid var(--line); } details + details { margin: 0 !im
 </style>`;
 
 type Panel = { id: string; label: string; language: CodeLanguage; code: string };
-/** Code of which one of several versions shows. */
+/** A code block with several versions in tabs. */
 const codeBox = (name: string, panels: Panel[]) =>
   html`<div class="code" data-tabs><div class="tabs"><div role="tablist" aria-label="${name}">${panels.map(
     ({ id, label }, index) =>
@@ -56,11 +56,11 @@ const chapter = (id: keyof typeof GUIDE | keyof typeof REFERENCE, content: Marku
   return html`<section id="${id}"><h2>${step > 0 && `${step}. `}${name}</h2>${content}</section>\n`;
 };
 
-/** How accepted startups call the API from their own products. */
+/** The documentation of the API for accepted startups. */
 export function startupsApiDocs(site: Deployment): string {
   const { origin, startupApi } = site;
   const dashboard = `${origin}/startups/dashboard`;
-  // The server that comes with the test flavour takes these keys already.
+  // The test flavour's built-in server already accepts these keys.
   const isOpen = site.isTest;
   const list = (entries: Record<string, string>) =>
     Object.entries(entries).map(([id, name]) => html`<li><a href="#${id}">${name}</a></li>`);

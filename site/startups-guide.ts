@@ -34,7 +34,7 @@ Authorization: Bearer YOUR_KEY
   },
 ];
 
-/** The startups' guide as a page that is printed: on paper's measures, or on a phone's. */
+/** The startups' guide as a page to be printed to PDF, in paper or phone size. */
 export const startupsGuide = (form: "desktop" | "mobile"): string =>
   html`<!doctype html>
 <html lang="en">

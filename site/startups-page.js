@@ -1,4 +1,4 @@
-// Two conveniences; whatever fails leaves the page as it was written.
+// Optional improvements. If one fails, the page stays as it is.
 try {
   if (localStorage.getItem("authToken")) {
     const link = document.getElementById("account-link");

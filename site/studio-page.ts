@@ -1,4 +1,4 @@
-/** What the studio's own page says to search engines, and to readers that run no script. */
+/** What the studio's HTML page contains for search engines and for readers without scripts. */
 import { DOWNLOAD_LINKS } from "../app/common/download-links.ts";
 import {
   BEHAVIOURS,
@@ -19,7 +19,7 @@ export const TITLE = "Velmo AI — the Indian intelligence company";
 export const SUMMARY =
   "Velmo makes what you describe: documents, sheets, slides, sites and apps, as files you can open, change and ship.";
 const [FREE] = LANDING_PLANS;
-/** The plans that one person buys. */
+/** Plans for a single person. */
 export const OWN_PLANS = LANDING_PLANS.filter(({ id }) => id !== "team");
 const ALL_QUESTIONS = [
   ...QUESTIONS,
@@ -36,7 +36,7 @@ const questionPage = (questions: { title: string; text: string }[]) => ({
 });
 export const faqData = questionPage;
 
-/** The two models as search engines list programs. */
+/** Structured data of the two models, as software applications. */
 export function softwareEntries({ home }: Deployment) {
   const [general, security] = MODEL_CARDS;
   return [
@@ -87,7 +87,7 @@ export const website = ({ home }: Deployment) => ({
   publisher: { "@id": `${home}/#organization` },
 });
 
-/** A browser keeps the session for one host, so everybody comes to the same. */
+/** Redirects from `www.` to the bare host: the session is stored per host. */
 const toBareHost = ({ origin }: Deployment) =>
   origin &&
   new Markup(
@@ -137,7 +137,7 @@ ${structuredData({
   ],
 })}`.text;
 
-/** The home page for readers that run no script. */
+/** The home page's text for readers without scripts. */
 export const studioCopy = (site: Deployment): string => {
   const link = (path: string, name: string) => html`<a href="${site.origin}${path}">${name}</a> `;
   return html`<noscript>
@@ -169,6 +169,6 @@ ${QUESTIONS.slice(0, 5).map(({ title, text }) => html`<p><strong>${title}</stron
 </noscript>`.text;
 };
 
-/** The product's tools and surfaces as one sentence, for those who read text only. */
+/** The product's connectors and features as text, for `llms.txt` and similar files. */
 export const CONNECTOR_SENTENCE = `It works with the accounts you connect: ${CONNECTORS.join(", ")}.`;
 export const PRODUCT_LINES = PRODUCTS.map(({ name, blurb }) => `**${name}.** ${blurb}`);

@@ -31,7 +31,7 @@ ${section("Desktop and phone apps", html`<p>Get Velmo for <a href="${origin}${DO
   });
 }
 
-/** What people ask whose server runs on their own computer. */
+/** Answers for people whose server runs on their own computer. */
 const TEST_ANSWERS = html`<p><strong>Where is my confirmation email?</strong> The built-in server sends none. Its code and link are in the server’s log: choose Open Server Log Folder in the Test menu.</p>
 <p><strong>How do I turn on AI?</strong> Copy your OpenRouter key, then choose Use OpenRouter Key from Clipboard… in the Test menu.</p>
 <p><strong>Something hangs.</strong> Choose Restart Built-in Server in the Test menu. Nothing is lost.</p>`;

@@ -5,7 +5,7 @@ import { readDeployment } from "./deployment.ts";
 import { siteFiles } from "./files.ts";
 import { studioCopy, studioHead, TITLE } from "./studio-page.ts";
 
-/** Puts the public site beside the studio's files, and what strangers read into the studio's own page. */
+/** Adds the public website's files to the studio's build, and text for search engines to the studio's own page. */
 export function publicSite(): Plugin {
   return {
     name: "public-site",

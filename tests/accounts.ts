@@ -9,10 +9,10 @@ import { atEnd } from "./test-cleanup.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
-// The session library asks the global class what state a socket is in; Node has one only since version 22.
+// The session library reads constants from the global `WebSocket` class, which Node has only since version 22.
 Object.assign(globalThis, { WebSocket: globalThis.WebSocket ?? WebSocket });
 
-/** Makes an account on a running application's server, without the studio's forms, and gives its session token. */
+/** Creates an account on a running application's server without the studio's forms, and returns its session token. */
 export async function newAccount({ server }: { server: string }, name: string): Promise<string> {
   const api = newWebSocketRpcSession<PublicApi>(`${server.replace(/^http/, "ws")}/api`);
   try {
@@ -24,7 +24,7 @@ export async function newAccount({ server }: { server: string }, name: string): 
   }
 }
 
-/** Works on an account as another device of the person would. */
+/** Opens a session for an account, like another device of the same person. */
 export async function connectAs({ server }: Pick<Running, "server">, token: string) {
   const root = newWebSocketRpcSession<PublicApi>(`${server.replace(/^http/, "ws")}/api`);
   const account = (await root.authenticate(token)) as unknown as RpcStub<AccountApi>;
@@ -33,7 +33,7 @@ export async function connectAs({ server }: Pick<Running, "server">, token: stri
   return { account, end };
 }
 
-/** Makes an account that is set up, and works on it like the above. */
+/** Creates an account, completes its onboarding, and opens a session for it. */
 export async function newPerson(app: Pick<Running, "server">, name: string) {
   const token = await newAccount(app, name);
   const connected = await connectAs(app, token);
@@ -41,14 +41,14 @@ export async function newPerson(app: Pick<Running, "server">, name: string) {
   return { token, ...connected };
 }
 
-/** The application's page with the person signed in. */
+/** Signs the person in on the application's page. */
 export async function signIn({ page }: Pick<Running, "page">, token: string): Promise<void> {
   await page.evaluate((token) => velmoDesktop.auth.set(token), token);
   await page.goto("http://velmo-app.localhost/");
   await page.getByRole("navigation", { name: "Primary" }).waitFor();
 }
 
-/** The application with Ada signed in, and a model that says what a test has it say. */
+/** Starts the application with the account "ada" signed in, and with a scripted model. */
 export async function launchForAda(words: Parameters<typeof startModelServer>[0] = {}) {
   const model = await startModelServer(words);
   const app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url } });

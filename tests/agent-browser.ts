@@ -14,29 +14,29 @@ import { atEnd } from "./test-cleanup.ts";
 
 const PAGES = { webPreferences: { partition: "agent-pages", safeDialogs: true } };
 
-/** The side panel's browser with the agent in it, on pages of the test's own, without the rest of the application. */
+/** The side panel's browser with the agent's tools, on pages that the test serves, without the rest of the application. */
 export async function startAgentBrowser() {
-  // The last window's end would end this process too.
+  // Without a listener, closing the last window would quit this process.
   app.on("window-all-closed", () => {});
   app.setPath("userData", newHome());
   const server = await startPageServer();
-  /** The hosts that the agent may use. */
+  /** The hosts that the agent may access. */
   const allowed = new Set(["127.0.0.1"]);
   const person = {
-    /** What they were asked. */
+    /** The questions that the person was asked. */
     questions: [] as string[],
-    /** The tab that was last brought to the front for them. */
+    /** The id of the tab that was last activated for the person. */
     sees: "",
-    /** What was said beside the last question. */
+    /** The detail text of the last question. */
     detail: "",
-    /** What they have copied. */
+    /** The content of the person's clipboard. */
     copied: "",
-    /** What they say. */
+    /** The person's answer to each question. */
     agrees: false,
     whileAsked: async () => {},
-    /** Where the pages of their repository are. */
+    /** The GitHub Pages address of the person's repository. */
     repository: { ok: false, message: "This repository has no remote." } as GithubPagesAnswer,
-    /** The task whose agent calls. */
+    /** The id of the task whose agent calls the tools. */
     task: "task",
   };
   const window = new BaseWindow({ width: 1200, height: 800 });
@@ -77,7 +77,7 @@ export async function startAgentBrowser() {
     },
     tellClosed: ignore,
   });
-  // The first page waits for the browser's start.
+  // The first page includes the browser's start, which takes longer.
   const first = server.page("<title>Ready</title>");
   tabs.navigate("first", first);
   await until(() => assert.equal(tabs.state("first")?.title, "Ready"), 60_000);
@@ -105,7 +105,7 @@ export async function startAgentBrowser() {
   const agent: typeof created = {
     ...created,
     call(name, args) {
-      // What isn't on the list can be called by a test, and by no agent.
+      // Fail for tools that agents can't call because they aren't in the definitions.
       assert.ok(
         BROWSER_TOOLS.some((tool) => tool.name === name),
         `${name} is not on the list of tools.`,
@@ -118,7 +118,7 @@ export async function startAgentBrowser() {
     return isError ? `FAILED ${text}` : text;
   };
 
-  /** Opens a page and gives a way to find things on it by their words. */
+  /** Opens a page. Returns its tab and a function that finds elements by their text. */
   async function open(html: string) {
     const url = server.page(html);
     const id = (await call("tabs_create", { url })).match(/agent-[\w-]+/)![0];

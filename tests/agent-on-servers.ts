@@ -1,4 +1,4 @@
-/** The server tools as the agent calls them, on a server of the lab, with a person who answers as the test says. */
+/** Calls the agent's server tools on a server of the lab. The test answers the questions to the person. */
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -15,7 +15,7 @@ import { createStaging } from "../app/remote/staging/staging.ts";
 import { StagingStore } from "../app/remote/staging/staging-store.ts";
 import { type Account, PASSWORD, type ServerLab } from "./server-lab.ts";
 
-/** With the `folder` of an earlier one, it is the same application after a restart. */
+/** With the `folder` of an earlier call, this simulates a restart of the application. */
 export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "velmo-agent-"))) {
   const store = new HostStore(join(folder, "remote-hosts.json"));
   const person = vi.fn(async (_question: ServerQuestion): Promise<ServerAnswer> => "yes");
@@ -38,11 +38,11 @@ export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "vel
   const audit = new AuditLog(join(folder, "remote-activity.jsonl"));
   const context = new ServerContext(join(folder, "remote-context.json"));
   const backups = new BackupStore(join(folder, "remote-backups"));
-  /** What the activity panel was told. */
+  /** Records that the activity panel received. */
   const shown: Record<string, unknown>[] = [];
-  /** The pages that the person's browser was sent to. */
+  /** URLs that were opened in the person's browser. */
   const opened: string[] = [];
-  /** What the Preview was told to show. */
+  /** Pages that the Preview was asked to show. */
   const pages: { url: string; port?: number; error?: string }[] = [];
   const preview = {
     open(_host: object, url: string, tunnel?: { remotePort: number } | null, error?: string) {
@@ -54,7 +54,7 @@ export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "vel
     showing: () => null,
   };
   const tellReplaced = vi.fn();
-  /** The task that works: what one has read, another has not. */
+  /** The calling task. Each task must read a file itself before it may overwrite it. */
   const working = { task: "first" };
   const staging = createStaging({
     store: new StagingStore(join(folder, "remote-staging.json")),
@@ -105,7 +105,7 @@ export function agentOn(lab: ServerLab, folder = mkdtempSync(join(tmpdir(), "vel
     opened,
     records: () => audit.recent(),
     folder,
-    /** Saves an account of the lab as a server of the same name. */
+    /** Saves an account of the lab as a server with the same name. */
     add(username: Account, more: object = {}) {
       const profile = { name: username, host: "127.0.0.1", port: lab.port, username, role: "dev", auth: { type: "password" } };
       const saved = store.upsert(null, { ...profile, ...more });

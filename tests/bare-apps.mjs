@@ -1,6 +1,6 @@
 /**
- * What a call of an app can't do without: a server that asks another program, and nothing around it. Run it with a folder for its
- * files; it says its port.
+ * The baseline for calls of apps: a server that only forwards calls to another process. The argument is a folder for its files. Prints its
+ * port.
  */
 import { spawn } from "node:child_process";
 import { copyFileSync, writeFileSync } from "node:fs";
@@ -23,7 +23,7 @@ const config :Workerd.Config = (
     compatibilityDate = "2026-11-01"))],
   sockets = [(name = "http", address = "127.0.0.1:0", http = (), service = "program")]);`;
 
-// The session library asks the global class what state a socket is in.
+// The session library reads constants from the global `WebSocket` class, which Node has only since version 22.
 globalThis.WebSocket ??= WebSocket;
 const require = createRequire(import.meta.url);
 const folder = process.argv[2];

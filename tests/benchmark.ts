@@ -1,19 +1,19 @@
 import { expect } from "vitest";
 
 type Comparison = {
-  /** What is measured, and against what. */
+  /** What is measured, and the baseline. */
   name: string;
-  /** Milliseconds, or any other amount of which less is better. */
+  /** Returns milliseconds, or another quantity of which less is better. */
   ours: () => Promise<number>;
   bare: () => Promise<number>;
-  /** How many times the bare amount ours may be. */
+  /** The maximum ratio of `ours` to `bare`. */
   limit: number;
   rounds?: number;
 };
 
 /**
- * Measures both in turns, since a time alone says little on a shared machine, and prints the middle ratio with the spread of
- * the middle half. The first round only warms up.
+ * Measures both alternately, since absolute times vary on a shared machine. Prints the median ratio with its interquartile range. The first
+ * round is a warm-up.
  */
 export async function compare({ name, ours, bare, limit, rounds = 15 }: Comparison) {
   const ratios: number[] = [];

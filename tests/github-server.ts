@@ -1,4 +1,4 @@
-/** Stands where Git looks for GitHub, with real repositories behind it. */
+/** A server in place of github.com, with real repositories. */
 import { execFileSync, spawn } from "node:child_process";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
@@ -11,11 +11,11 @@ export async function startGitHub() {
   const home = mkdtempSync(join(tmpdir(), "velmo-github-"));
   atEnd(() => rmSync(home, { recursive: true, force: true }));
   const repositories = join(home, "repositories");
-  /** One line for each request. */
+  /** Method and URL of each request. */
   const requests: string[] = [];
 
   const server = createServer((request, response) => {
-    // Whole where it came as to a proxy.
+    // Requests to a proxy have an absolute URL.
     const url = request.url!.replace("http://github.com", "");
     requests.push(`${request.method} ${url}`);
     if (url.startsWith("/acme/private")) {
@@ -29,7 +29,7 @@ export async function startGitHub() {
     server.close();
   });
 
-  /** Git's own server is a program that a web server starts for each request. */
+  /** `git http-backend` is a CGI program, started for each request. */
   function serve(request: IncomingMessage, response: ServerResponse) {
     const { pathname, search } = new URL(request.url!, "http://github");
     const program = spawn("git", ["http-backend"], {
@@ -39,7 +39,7 @@ export async function startGitHub() {
         GIT_HTTP_EXPORT_ALL: "1",
         GIT_PROTOCOL: String(request.headers["git-protocol"] ?? ""),
         REQUEST_METHOD: request.method,
-        // GitHub knows a name in any letter case.
+        // Repository names on GitHub are case-insensitive.
         PATH_INFO: pathname.toLowerCase(),
         QUERY_STRING: search.slice(1),
         CONTENT_TYPE: request.headers["content-type"],
@@ -69,14 +69,14 @@ export async function startGitHub() {
 
   return {
     home,
-    /** For `http.proxy`: leads to here where a remote must keep its real address, which begins with "http:" then. */
+    /** The value for Git's `http.proxy`, for tests whose remote must keep its real URL. That URL must then begin with "http:". */
     proxy: `http://127.0.0.1:${port}`,
     requests,
-    /** For `GIT_CONFIG_GLOBAL`: a person's settings that lead to here. */
+    /** The value for `GIT_CONFIG_GLOBAL`: Git settings that redirect GitHub's URLs to this server. */
     settings,
-    /** Gives them more settings. */
+    /** Adds Git settings to that file. */
     config,
-    /** Adds a commit to a repository such as "acme/web", and gives its id; `prepare` runs Git in there before. */
+    /** Adds a commit to a repository such as "acme/web", and returns its id. `prepare` runs Git there first. */
     commit(
       name: string,
       files: Record<string, string | Buffer>,

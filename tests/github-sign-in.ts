@@ -1,4 +1,4 @@
-/** Stands for GitHub's sign-in by code, and for `gh`, which keeps who is signed in. */
+/** Simulates GitHub's device flow, and the `gh` program, which stores the signed-in account. */
 import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -6,18 +6,18 @@ import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { atEnd } from "./test-cleanup.ts";
 
-/** What GitHub hands out once the person has approved. */
+/** The access token that GitHub returns after the person's approval. */
 export const TOKEN = "gho_ThisIsNobodysRealToken0123456789abcd";
 
 type Reply = Record<string, unknown> | "lost" | number;
 
-/** GitHub answers each question whether the person has approved with the next of `answers`; the last one stays. */
+/** Starts a server for GitHub's device flow. Each poll gets the next of `answers`; the last one is repeated. */
 export async function startCodePages() {
   const github = {
     base: "",
     answers: [{ error: "authorization_pending" }] as Reply[],
     device: { device_code: "dev-1", user_code: "TEAP-0T42", interval: 1, expires_in: 900 } as Record<string, unknown>,
-    /** What was asked, as path and body. */
+    /** The requests so far. */
     asked: [] as { path: string; body: Record<string, unknown> }[],
     approve: () => void github.answers.splice(0, 9, { access_token: TOKEN }),
   };
@@ -46,7 +46,7 @@ export async function startCodePages() {
   return Object.assign(github, { stop });
 }
 
-/** A `gh` of its own in a folder for PATH. Its file "account" says who is signed in, "calls" how it was called. */
+/** Creates a fake `gh` in its own folder. Its file "account" has the signed-in account, "calls" the arguments of each call. */
 export function makeGh() {
   const home = mkdtempSync(join(tmpdir(), "velmo-gh-"));
   atEnd(() => rmSync(home, { recursive: true, force: true }));
@@ -74,10 +74,10 @@ esac
   chmodSync(join(bin, "gh"), 0o755);
   const file = (name: string) => join(home, name);
   return {
-    /** For PATH. */
+    /** The value for PATH. */
     path: `${bin}${delimiter}${process.env.PATH}`,
     read: (name: "calls" | "token" | "account") => (existsSync(file(name)) ? readFileSync(file(name), "utf8") : ""),
-    /** "broken" is an account that can't be used, "refuses" a `gh` that takes no token, and what it says. */
+    /** "broken" makes the account unusable; "refuses" makes `gh` reject tokens with that message. */
     set: (name: "account" | "broken" | "refuses", content = "") => writeFileSync(file(name), content),
     unset: (name: "account" | "broken" | "refuses") => rmSync(file(name), { force: true }),
   };

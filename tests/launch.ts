@@ -9,23 +9,23 @@ import type { AnyRouter } from "@tanstack/react-router";
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
 import { atEnd } from "./test-cleanup.ts";
 
-/** The studio's router, which the router's library makes global. */
+/** The studio's router, a global of the router's library. */
 declare const __TSR_ROUTER__: AnyRouter;
 
 const root = join(import.meta.dirname, "..");
 
-/** What the runs of a file made: a test worker is ended from outside, too fast to clean up as it goes. */
+/** Deletes a folder after the test file. Test workers are killed, so they can't clean up on exit. */
 const removeAtEnd = (folder: string) => atEnd(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 let nextPort = Math.floor(Math.random() * 10_000);
 /**
- * A port that nobody listens on, and that no other run is given meanwhile. It may be used only later, so it lies below those that
- * the system gives to whoever asks for any.
+ * Returns a port that is free and not assigned to another run. The port may be used later, so it is below the range from which the system
+ * assigns ports.
  */
 export async function freePort(): Promise<number> {
   for (;;) {
     const port = 20_000 + (nextPort++ % 10_000);
-    // Datagrams have ports of their own: held there, the number is taken for other runs and still free to listen on.
+    // Reserves the number with a UDP socket: other runs see it as taken, while the TCP port stays free.
     const claim = createSocket("udp4").unref();
     const server = createServer();
     if (
@@ -45,27 +45,27 @@ const begins = (socket: EventEmitter, begin: () => void) =>
   });
 
 export type Running = {
-  /** The studio's page, driven as a person would. */
+  /** The studio's page. */
   page: Page;
   browser: Browser;
-  /** Joins the window anew, as another DevTools client; the caller closes it. */
+  /** Connects to the window as a further DevTools client. The caller closes it. */
   join: () => Promise<Browser>;
-  /** The pages of the partitions whose names begin so: each that is kept on disk has a browser of its own. */
+  /** The pages of partitions whose names start with this. Each persistent partition has its own browser process. */
   pagesOf: (partition: string) => Promise<Page[]>;
-  /** The built-in server's address. */
+  /** The built-in server's URL. */
   server: string;
-  /** What the run keeps: its settings, accounts and files. */
+  /** The folder with the run's settings, accounts and files. */
   home: string;
   process: ChildProcess;
-  /** Everything the application has printed so far. */
+  /** The application's output so far. */
   output: () => string;
-  /** One line for each page or folder handed to the desktop. */
+  /** URLs and paths that were opened in external programs, one line each. */
   opened: () => string[];
-  /** The dialog that is open now, or the next one. */
+  /** Resolves with the open dialog, or the next one. */
   dialog: (name?: string | RegExp) => Promise<Page>;
-  /** The window that asks for a password or the like, once it can be written in. */
+  /** Resolves with the window that asks for a password or similar, as soon as its field is editable. */
   prompt: (limit?: number) => Promise<Page>;
-  /** The application menu, opened with its key. It closes after a choice. */
+  /** Opens the application menu with its key. A selection closes the menu. */
   menu: () => Promise<Page>;
   stop: () => Promise<void>;
 };
@@ -75,17 +75,17 @@ type Options = {
   env?: NodeJS.ProcessEnv;
   args?: string[];
   build?: Build;
-  /** How long the application is left alone first: whoever joins a window while it opens slows it down. */
+  /** Delay in ms before the test connects: connecting while the window opens slows the start. */
   joinAfter?: number;
-  /** What the address of the window's page begins with. */
+  /** The beginning of the URL of the window's page. */
   startsAt?: string;
 };
 export type Build = { folder: string; serverPort: number };
 
-/** What lies in the `resources` of a package, which journeys then walk in place of what was built here. */
+/** The `resources` folder of a package to test in place of the local build. */
 const packaged = process.env.VELMO_PACKAGE;
 
-/** A copy of the package beside it, without another one of its large programs. */
+/** Copies the package. Its large programs are hard links. */
 function copyOfPackage(name: string): string {
   const resources = join(packaged!, "..", name, "resources");
   cpSync(join(packaged!, "app"), join(resources, "app"), { recursive: true });
@@ -93,7 +93,7 @@ function copyOfPackage(name: string): string {
   return join(resources, "app/dist/app");
 }
 
-/** A copy of the built application whose server has a port of its own, so that several runs don't meet. */
+/** Copies the built application and gives its server its own port, so that runs don't conflict. */
 export async function ownBuild(): Promise<Build> {
   const serverPort = await freePort();
   const folder = packaged ? copyOfPackage(String(serverPort)) : join(root, "dist/runs", String(serverPort));
@@ -109,7 +109,7 @@ export async function ownBuild(): Promise<Build> {
   return { folder, serverPort };
 }
 
-/** Starts the built application with a home of its own and joins its window. It ends with the file of tests, if not before. */
+/** Starts the built application with its own home folder and connects to its window. It ends with the test file at the latest. */
 export async function launch({
   home = newHome(),
   env = {},
@@ -130,7 +130,7 @@ export async function launch({
       XDG_CONFIG_HOME: join(home, "config"),
       XDG_DATA_HOME: join(home, "data"),
       VELMO_HOST_OPENED: openedFile,
-      // The server of a package finds the studio by itself.
+      // A packaged server finds the studio itself.
       ...(!packaged && { VELMO_STUDIO_DIR: join(folder, "web") }),
       DISPLAY: "",
       ...env,
@@ -149,7 +149,7 @@ export async function launch({
   const pages = () => browser.contexts().flatMap((context) => context.pages());
   const studio = () => required(pages().find((item) => item.url().startsWith(startsAt)));
   const page = await until(studio, 60_000).catch(failed);
-  // The page is there before the built-in server, and its scripts run only after both.
+  // The page appears before the built-in server has started, and its scripts run only afterwards.
   await page.waitForLoadState("domcontentloaded", { timeout: 60_000 }).catch(failed);
   const others = new Map<string, Promise<Browser>>();
   async function stop() {
@@ -198,7 +198,7 @@ export async function launch({
           if (item.url().startsWith("http://velmo-host.localhost/") && (await item.getByRole("menubar").count())) return item;
         }
       };
-      // The key closes a menu that still waits for its last choice to arrive.
+      // F10 would close a menu that is still open after the last selection.
       await until(async () => {
         if (await menu()) throw new Error("The menu is still open.");
       }, 15_000);
@@ -224,7 +224,7 @@ function required<T>(value: T | undefined): T {
   return value;
 }
 
-/** Tries again until it works, at the latest when the time is over. */
+/** Retries until `attempt` succeeds, for at most `limit` ms. */
 export async function until<T>(attempt: () => T | Promise<T>, limit = 60_000): Promise<T> {
   const end = Date.now() + limit;
   for (let pause = 10; ; pause = Math.min(2 * pause, 100)) {
@@ -238,19 +238,18 @@ export async function until<T>(attempt: () => T | Promise<T>, limit = 60_000): P
 }
 
 /**
- * Navigates inside the studio as a link does, which takes a tenth of the processor time of a load. A page that is open already
- * keeps its state. Load it with `page.goto` or `page.reload` where the load itself is tested, and after the session, a route of
- * Playwright or `localStorage` has changed.
+ * Navigates within the studio like a link, which takes a tenth of a page load's CPU time. An open page keeps its state. Use `page.goto` or
+ * `page.reload` to test the load itself, and after changes of the session, `localStorage` or Playwright routes.
  */
 export async function goTo(page: Page, path: string): Promise<void> {
   await page.evaluate(async (href) => {
     await __TSR_ROUTER__.navigate({ href });
-    // The new page is drawn then, and its effects have run.
+    // Waits until the new page is rendered and its effects have run.
     for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
   }, path);
 }
 
-/** Presses a button of a question, anew where the press came just as the question moved and so counted for nothing. */
+/** Clicks a button of a question, and repeats the click if the misclick guard ignored it because the question had just moved. */
 export async function answer(button: Locator) {
   const element = (await button.elementHandle())!;
   await element.evaluate((node) => node.addEventListener("click", () => node.setAttribute("data-pressed", "")));
@@ -266,10 +265,10 @@ function builtInServer({ process: shell }: Running): number {
   return Number(pid);
 }
 
-/** Ends the built-in server as a crash would; it comes back by itself. */
+/** Kills the built-in server like a crash. The application restarts it. */
 export const killServer = (app: Running) => void process.kill(builtInServer(app), "SIGKILL");
 
-/** The same, just after it was asked something that it never hears. */
+/** Kills the server while a request is waiting: the server is paused first, so it never handles the request. */
 export async function killServerAsked(app: Running, ask: () => Promise<unknown>) {
   const server = builtInServer(app);
   process.kill(server, "SIGSTOP");
@@ -277,7 +276,7 @@ export async function killServerAsked(app: Running, ask: () => Promise<unknown>)
   process.kill(server, "SIGKILL");
 }
 
-/** The server ends, and comes back only after this: what people see meanwhile may else be over too soon to be seen. */
+/** Kills the server and delays its restart until `meanwhile` has finished, so that the offline state can be tested reliably. */
 export async function withoutServer<T>(app: Running, meanwhile: () => Promise<T>): Promise<T> {
   app.process.kill("SIGSTOP");
   try {

@@ -10,7 +10,7 @@ import { enginesOf } from "./running-engine.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
-/** The same turn again and again, as the engine would have kept it. */
+/** Repeats a turn, in the engine's storage format. */
 function lengthen(session: EngineSession, turn: EngineMessage[], parts: number) {
   const id = "ses_00000000benchbenchbenchbe";
   const count = Math.ceil(parts / turn.flatMap(({ parts }) => parts).length);
@@ -31,7 +31,7 @@ function lengthen(session: EngineSession, turn: EngineMessage[], parts: number) 
   return { info: { ...session, id, title: "Long" }, messages };
 }
 
-/** A task of one turn, which writes and reads a file, and one of so many parts, in a folder of their own. */
+/** Creates two tasks in one folder: one with a single turn that writes and reads a file, and one with this many message parts. */
 export async function makeLongTask({ page, home }: Running, model: ModelServer, parts: number) {
   await page.evaluate(() => velmoDesktop.local.start());
   const folder = (await page.evaluate(() => velmoDesktop.local.newTaskFolder("Bench")))!;
@@ -60,7 +60,7 @@ export async function makeLongTask({ page, home }: Running, model: ModelServer, 
   const long = lengthen(session, await messages(), parts);
   const saved = join(home, "long.json");
   writeFileSync(saved, JSON.stringify(long));
-  // The engine keeps its tasks where its own environment says.
+  // The engine's data folder is set in its environment.
   const engine = readFileSync(`/proc/${enginesOf(home)[0]}/environ`, "utf8").split("\0");
   const store = engine.find((line) => line.startsWith("XDG_DATA_HOME="))!.slice("XDG_DATA_HOME=".length);
   const env = { ...process.env, HOME: home, XDG_DATA_HOME: store, OPENCODE_DISABLE_MODELS_FETCH: "1" };

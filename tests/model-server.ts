@@ -1,5 +1,5 @@
 /**
- * A model for journeys: it speaks chat completions, as an event stream or whole, and says what the test scripted.
+ * A scripted model server for journeys, with the chat completions API, streamed or not.
  *
  *   const model = await startModelServer();
  *   model.say({ calls: [{ name: "bash", args: { command: "ls", description: "Lists files" } }] }, { text: "Two files." });
@@ -12,19 +12,19 @@ import { atEnd } from "./test-cleanup.ts";
 
 export type ToolCall = { name: string; args: Record<string, unknown> };
 export type Turn = {
-  /** The answer's text; a list is streamed piece by piece. */
+  /** The answer's text; an array is streamed piece by piece. */
   text?: string | string[];
   reasoning?: string;
   calls?: ToolCall[];
-  /** Says its text, then keeps the answer open until this settles or the client hangs up. */
+  /** Sends the text, then keeps the response open until this settles or the client disconnects. */
   until?: Promise<unknown>;
-  /** Says half of each call, then waits for this. */
+  /** Sends half of each tool call, then waits for this. */
   callsUntil?: Promise<unknown>;
-  /** Says its text and drops the connection. */
+  /** Sends the text, then drops the connection. */
   breaksOff?: boolean;
-  /** How long the chat is by now, as the model counts it. */
+  /** The number of tokens in the chat, as the model reports it. */
   tokens?: number;
-  /** Answers with this instead: a failure of the model's provider. */
+  /** Responds with this error of the model's provider instead. */
   fails?: { status: number; body: string; type?: string; retryAfter?: number };
 };
 export type Script = Turn | ((request: ModelRequest) => Turn | Promise<Turn>);
@@ -45,15 +45,15 @@ export type ModelRequest = {
     tools?: { function: { name: string } }[];
     [field: string]: unknown;
   };
-  /** It only asks for a conversation's title. */
+  /** Whether the request only asks for a title of the conversation. */
   isTitle: boolean;
-  /** The names of the tools it offers. */
+  /** The names of the offered tools. */
   tools: string[];
-  /** What the person said last. */
+  /** The person's last message. */
   said: string;
-  /** What the latest tool calls gave back, oldest first. */
+  /** The results of the latest tool calls, oldest first. */
   results: string[];
-  /** Settles when the answer is over: true when it was sent whole, false when the client hung up. */
+  /** Resolves with true when the whole response was sent, or false if the client disconnected. */
   finished: Promise<boolean>;
 };
 
@@ -100,7 +100,7 @@ export async function startModelServer({ title = "A scripted task" } = {}) {
   }
   atEnd(close);
 
-  /** The turns of the conversation that it belongs to, then the common script; a model without a script says so. */
+  /** Uses the turns of the request's conversation first, then the common script. Without either, the answer says so. */
   async function nextTurn(asked: ModelRequest): Promise<Turn> {
     const opening = asked.body.messages
       .filter(({ role }) => role === "user")
@@ -144,7 +144,7 @@ export async function startModelServer({ title = "A scripted task" } = {}) {
     if (turn.reasoning) send({ reasoning_content: turn.reasoning });
     for (const piece of [turn.text ?? []].flat()) {
       send({ content: piece });
-      // Each piece travels on its own, as a real model's words do.
+      // Sends each piece separately, like a real model.
       await new Promise((resolve) => setTimeout(resolve, 5));
     }
     if (turn.until) await Promise.race([turn.until, new Promise((resolve) => response.once("close", resolve))]);
@@ -165,17 +165,17 @@ export async function startModelServer({ title = "A scripted task" } = {}) {
 
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   return {
-    /** The base address: `/chat/completions` and `/models` follow it. */
+    /** The base URL, without `/chat/completions` and `/models`. */
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`,
-    /** Every request for a completion so far, titles too. */
+    /** All completion requests so far, including those for titles. */
     requests,
-    /** The requests of real work, without those for a title. */
+    /** The requests without those for titles. */
     work: () => requests.filter(({ isTitle }) => !isTitle),
-    /** What it answers next, one turn for each request. */
+    /** Adds turns to the script, one per request. */
     say: (...turns: Script[]) => void script.push(...turns),
-    /** The turns of one conversation: the one in which the person says this. For tasks that run side by side. */
+    /** Adds turns for the conversation that starts with this message. Use this for tasks that run in parallel. */
     sayAbout: (about: string | RegExp, ...turns: Script[]) => void conversations.push({ about, turns }),
-    /** Forgets what was scripted and recorded. */
+    /** Clears the scripts and the recorded requests. */
     reset() {
       for (const list of [requests, script, conversations]) list.length = 0;
     },
@@ -183,7 +183,7 @@ export async function startModelServer({ title = "A scripted task" } = {}) {
   };
 }
 
-/** A model for one test, which the servers that begin after it ask. */
+/** A model for one test. Servers that start afterwards use it. */
 export async function startModel() {
   const model = await startModelServer();
   vi.stubEnv("VELMO_TEST_MODEL_URL", model.url);
@@ -202,7 +202,7 @@ const usageOf = ({ tokens = 120 }: Turn) => ({
   total_tokens: tokens,
 });
 
-/** How the workspace stands, which its server says after everything else. */
+/** Whether the message is the workspace's state, which the server appends to each request. */
 const isNote = (message: ChatMessage) => textOf(message).startsWith("(The workspace now,");
 
 function describe(

@@ -5,7 +5,7 @@ import { atEnd } from "./test-cleanup.ts";
 
 const studio = join(import.meta.dirname, "../app/web");
 
-/** An empty page with modules of the studio as `part`, for what needs a page's own parser, canvas or compression. */
+/** An empty page with modules of the studio as the global `part`, for tests that need a browser's parser, canvas or compression. */
 export async function pageWith(...modules: string[]): Promise<Page> {
   const contents = modules.map((name) => `export * from ${JSON.stringify(`./${name}`)};`).join("\n");
   const { outputFiles } = await build({

@@ -5,7 +5,7 @@ import { goTo, type Running, until } from "./launch.ts";
 declare const velmoDesktop: VelmoDesktop;
 type Page = Running["page"];
 
-/** Lets the application into a folder as a person does. */
+/** Gives the application access to a folder through the folder dialog. */
 export async function pickFolder(app: Running, dir: string) {
   const picked = app.page.evaluate(() => velmoDesktop.local.pickFolder());
   const dialog = await app.dialog("Choose a project folder");
@@ -14,7 +14,7 @@ export async function pickFolder(app: Running, dir: string) {
   expect(await picked).toBe(dir);
 }
 
-/** A task in this folder, which Velmo made or the person chose. */
+/** Creates a task in a folder that Velmo created or the person chose. */
 export const newTaskIn = (page: Page, folder: string) =>
   page.evaluate(async (directory) => {
     await velmoDesktop.local.start();
@@ -22,13 +22,13 @@ export const newTaskIn = (page: Page, folder: string) =>
     return (made.data as { id: string }).id;
   }, folder);
 
-/** A task in a new folder of this name. */
+/** Creates a task in a new folder with this name. */
 export async function newTask(page: Page, name: string) {
   const folder = (await page.evaluate((name) => velmoDesktop.local.newTaskFolder(name), name)) as string;
   return { id: await newTaskIn(page, folder), folder };
 }
 
-/** One that also has this name in the list of tasks. */
+/** Creates a task that also has this title in the task list. */
 export async function newNamedTask(page: Page, title: string) {
   const task = await newTask(page, title);
   await page.evaluate(
@@ -38,7 +38,7 @@ export async function newNamedTask(page: Page, title: string) {
   return task;
 }
 
-/** Opens the page of a task, and gives its message box once it can be written in. */
+/** Opens a task's page, and returns its message field as soon as the field is editable. */
 export async function openPageOf(page: Page, id: string) {
   await goTo(page, `/local/${id}`);
   const box = page.getByRole("textbox", { name: "Message" });
@@ -46,5 +46,5 @@ export async function openPageOf(page: Page, id: string) {
   return box;
 }
 
-/** The same for a new one. */
+/** The same for a new task. */
 export const openNewTask = async (page: Page, name: string) => openPageOf(page, (await newTask(page, name)).id);

@@ -6,7 +6,7 @@ import { promisify } from "node:util";
 
 const run = promisify(execFile);
 
-/** An Office file on the disk, whose archive is sound. */
+/** Writes an Office file to disk and checks its archive. */
 export async function officeFile(base64: string, extension: string) {
   const folder = await mkdtemp(join(tmpdir(), "office-"));
   const path = join(folder, `file${extension}`);
@@ -14,11 +14,11 @@ export async function officeFile(base64: string, extension: string) {
   await run("unzip", ["-tq", path]);
   return {
     path,
-    /** One part's text. */
+    /** The text of one part of the archive. */
     part: async (name: string) => (await run("unzip", ["-p", path, name], { maxBuffer: 1e8 })).stdout,
-    /** The words of its pages as LibreOffice lays them out, line by line. */
+    /** The text of the pages, line by line, as LibreOffice renders them. */
     async lines(): Promise<string[]> {
-      // Two of them at once need a home each.
+      // Parallel LibreOffice processes need separate profiles.
       const home = `-env:UserInstallation=file://${folder}/home`;
       await run("soffice", [home, "--headless", "--convert-to", "pdf", "--outdir", folder, path]);
       const { stdout } = await run("pdftotext", ["-layout", join(folder, "file.pdf"), "-"]);

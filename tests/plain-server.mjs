@@ -1,6 +1,6 @@
 /**
- * A web server in the built-in server's place, started by the shell like it: it tells what reached it. Run it through
- * VELMO_LOCAL_SERVER_DIR, in a folder where it is called `run.js`.
+ * A web server that the shell starts in place of the built-in server. It reports what it received. To use it, copy it as `run.js` into a
+ * folder and set VELMO_LOCAL_SERVER_DIR.
  */
 import { createHash } from "node:crypto";
 import { createServer } from "node:http";
@@ -47,7 +47,7 @@ server.on("upgrade", (request, socket) => {
 });
 process.on("message", ({ type, port }) => {
   if (type === "start") server.listen(port, "127.0.0.1", () => process.send({ type: "ready", url: `http://127.0.0.1:${port}` }));
-  // A stop is not answered in this mood: the shell must end it by itself.
+  // With VELMO_PLAIN_SERVER_STAYS, "stop" is ignored: the shell must kill the process.
   if (type === "stop" && !process.env.VELMO_PLAIN_SERVER_STAYS) process.exit(0);
 });
 process.on("disconnect", () => process.exit(0));

@@ -1,4 +1,4 @@
-/** The coding engine of a running application, reached past the application: what the person's task did, and what runs. */
+/** Direct access to the coding engine of a running application. */
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect } from "vitest";
@@ -6,7 +6,7 @@ import type { VelmoDesktop } from "../app/bridge/channels.ts";
 import type { RunningEngine } from "../app/engine/engine.ts";
 import { type Running, until } from "./launch.ts";
 
-/** The engines whose environment names this folder: those of one run of the application. */
+/** Process ids of engines whose environment contains this folder: those of one run of the application. */
 export const enginesOf = (home: string) => processesOf(home, /opencode\0serve\0/);
 
 export function processesOf(home: string, command: RegExp): number[] {
@@ -20,13 +20,13 @@ export function processesOf(home: string, command: RegExp): number[] {
   });
 }
 
-/** What the application asks the person, and their yes; past the studio's cards. */
+/** Reads and answers the application's questions without the studio's cards. */
 type Person = { questions: () => Promise<Question[]>; allow: (id: string) => Promise<unknown> };
 type Question = { id: string; sessionID: string; permission: string };
 type Way = Pick<RunningEngine, "origin" | "headers"> & { person?: Person };
 declare const velmoDesktop: VelmoDesktop;
 
-/** The way in to the application's own engine, which must be running. */
+/** The URL and credentials of the application's engine, which must be running. */
 export function engineOf({ home, page }: Running): Way {
   const { port } = JSON.parse(readFileSync(join(home, "config/Velmo Test/code-server.json"), "utf8"));
   const environment = readFileSync(`/proc/${enginesOf(home)[0]}/environ`, "utf8");
@@ -45,7 +45,7 @@ export function engineOf({ home, page }: Running): Way {
   };
 }
 
-/** One person's task in the engine, as the studio would run it. */
+/** Opens a task in the engine, as the studio does. */
 export async function openTask(engine: Way, folder: string) {
   const call = async (method: string, path: string, body?: unknown) => {
     const answer = await fetch(`${engine.origin}${path}?directory=${encodeURIComponent(folder)}`, {
@@ -65,7 +65,7 @@ export async function openTask(engine: Way, folder: string) {
     questions,
     say: (text: string) => call("POST", `/session/${id}/prompt_async`, { parts: [{ type: "text", text }] }),
     stop: () => call("POST", `/session/${id}/abort`),
-    /** Says yes to what the application asks next, and gives what that was. */
+    /** Allows the application's next question, and returns the question. */
     async allow() {
       const question = await until(async () => {
         const [first] = await questions();

@@ -1,4 +1,4 @@
-/** Pictures of what a journey passes, for people: they are taken only where VELMO_LOOK names a folder, and are kept there. */
+/** Screenshots for visual review. They are taken only if VELMO_LOOK is set, and saved in that folder. */
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
@@ -8,12 +8,12 @@ const folder = process.env.VELMO_LOOK;
 export async function look(page: Page, name: string) {
   if (!folder) return;
   mkdirSync(folder, { recursive: true });
-  // What moves comes to rest first.
+  // Wait for the end of animations.
   await page.waitForTimeout(600);
   await page.screenshot({ path: join(folder, `${name}.png`) });
 }
 
-/** In both themes. */
+/** Screenshots in both themes. */
 export async function lookInThemes(page: Page, name: string) {
   if (!folder) return;
   for (const colorScheme of ["dark", "light"] as const) {
@@ -22,7 +22,7 @@ export async function lookInThemes(page: Page, name: string) {
   }
 }
 
-/** In both themes, in a small window and in one of the usual size, which it keeps. */
+/** Screenshots in both themes, in a small window and then in one of the usual size, which is kept. */
 export async function lookInSizes(page: Page, name: string) {
   if (!folder) return;
   for (const [width, height] of [

@@ -1,4 +1,4 @@
-/** A workspace whose model says what a test has it say, and what people do to its code. */
+/** A workspace with a scripted model, and functions for its code. */
 import { type RpcStub, RpcTarget } from "capnweb";
 import { expect, vi } from "vitest";
 import * as Y from "yjs";
@@ -20,7 +20,7 @@ export class Copy extends RpcTarget implements CodeListener {
   }
 }
 
-/** The accepted code, or with a chat, the code as that one would change it. */
+/** The accepted code; with `chat`, the code including that chat's proposed changes. */
 export async function copyOf(workspace: RpcStub<Workspace>, chat?: number) {
   const copy = new Copy();
   await workspace.subscribeToCode(copy, 0);
@@ -48,12 +48,12 @@ export async function begin() {
 export const call = (name: string, args: object): ToolCall => ({ name, args: args as Record<string, unknown> });
 export const names = async (workspace: RpcStub<Workspace>, app: number, chat?: number): Promise<string[]> =>
   (await (await workspace.getBrimlo(app)).connectToBrimlo(chat)).list!() as Promise<string[]>;
-/** Accepts everything that the chat proposes. */
+/** Accepts all proposed changes of the chat. */
 export async function accept(workspace: RpcStub<Workspace>, chat: number, options = {}) {
   const { messages } = await workspace.getChatHistory(chat);
   await workspace.mergeChanges(chat, messages.at(-1)!.sequence, options);
 }
-/** Takes back what was accepted last of the chat, or changed last in the entries of its apps. */
+/** Undoes the chat's last merge or the last change of its apps' data. */
 export async function undo(workspace: RpcStub<Workspace>, chat: number, agreed = {}) {
   const merge = (await workspace.getChatHistory(chat)).messages.findLast((entry) => entry.type === "merge")!;
   await workspace.restoreCode(merge.version - 1, merge.version, agreed);

@@ -1,4 +1,4 @@
-/** Real SSH servers on this computer's loopback, with accounts that exist for them alone. */
+/** Real SSH servers on the loopback interface, with their own accounts. */
 import { type ChildProcess, execFileSync, spawn, spawnSync } from "node:child_process";
 import {
   appendFileSync,
@@ -18,7 +18,7 @@ import { onTestFinished } from "vitest";
 import { freePort, until } from "./launch.ts";
 import { atEnd } from "./test-cleanup.ts";
 
-/** The accounts, and what each lets somebody in with. */
+/** The accounts and their `sshd` settings for authentication. */
 const ACCOUNTS = {
   any: "",
   keys: "AuthenticationMethods publickey",
@@ -31,12 +31,12 @@ const ACCOUNTS = {
 export type Account = keyof typeof ACCOUNTS;
 export const PASSWORD = "correct horse";
 
-/** This computer under an address that is not the loopback's, as a site on a server has one. */
+/** This computer's address in its network: unlike the loopback address, it looks like that of a website on a server. */
 export const HERE = Object.values(networkInterfaces())
   .flatMap((addresses) => addresses ?? [])
   .find(({ family, internal }) => family === "IPv4" && !internal)?.address;
 
-/** What later servers turn a whole computer away with after a few failed sign-ins, which here are many. */
+/** Newer OpenSSH versions block a client after several failed logins, which these tests cause. Turn that off. */
 function patience(): string {
   const { stderr } = spawnSync("/usr/sbin/sshd", ["-V"], { encoding: "utf8" });
   return Number(/OpenSSH_(\d+\.\d+)/.exec(stderr)?.[1]) >= 9.8 ? "PerSourcePenalties no" : "";
@@ -44,20 +44,20 @@ function patience(): string {
 
 export type ServerLab = {
   port: number;
-  /** An account's home folder, where a test may do as it likes. */
+  /** The account's home folder. Tests may change anything there. */
   home: (account: Account) => string;
-  /** What sshd has logged since `clearLog`. It may write a line a moment after what it speaks of. */
+  /** The log of `sshd` since `clearLog`. Lines may appear with a short delay. */
   log: () => string;
   clearLog: () => void;
-  /** Makes an account a member of one of the computer's groups, for the connections of one test. */
+  /** Adds an account to one of the computer's groups, for new connections. */
   join: (account: Account, group: string) => void;
-  /** Lets the holder of a key into every account. */
+  /** Adds a public key to every account. */
   authorize: (publicKey: string) => void;
-  /** The host key's line as `known_hosts` has it, without the name. */
+  /** The host key as a line of `known_hosts`, without the host name. */
   hostKey: () => string;
-  /** As `ssh-keygen -lf` prints it. */
+  /** The host key's fingerprint as `ssh-keygen -lf` prints it. */
   fingerprint: () => string;
-  /** Starts the server anew with another host key. */
+  /** Restarts the server with another host key. */
   swapHostKey: () => Promise<void>;
   stop: () => Promise<void>;
 };
@@ -75,8 +75,8 @@ cat > /dev/null
 `;
 
 /**
- * Starts a server. It sees a copy of this computer's settings, where its accounts are made, and everything that it started ends
- * with it. Needs the rights to do so, as the installing of its program does.
+ * Starts an SSH server in its own mount namespace with a copy of `/etc`, where its accounts are created. All its processes end with it.
+ * Needs root, like installing `sshd`.
  */
 export async function startServerLab(): Promise<ServerLab> {
   const folder = mkdtempSync(join(tmpdir(), "velmo-lab-"));
@@ -120,7 +120,7 @@ export async function startServerLab(): Promise<ServerLab> {
     server = child;
     let said = "";
     child.stderr.on("data", (chunk) => (said += chunk));
-    // Its word, since a connection to try it would stand in the log.
+    // Wait for the log line: a test connection would appear in the log.
     const begin = seen;
     await until(() => {
       if (child.exitCode !== null) throw new Error(`The SSH server did not start: ${said}`);
@@ -172,7 +172,7 @@ export async function startServerLab(): Promise<ServerLab> {
   };
 }
 
-/** An SSH agent of its own, which ends with the test. */
+/** Starts an SSH agent that ends with the test. */
 export async function startAgent(...keys: string[]): Promise<string> {
   const socket = join(mkdtempSync(join(tmpdir(), "velmo-agent-")), "agent");
   const agent = spawn("ssh-agent", ["-D", "-a", socket], { stdio: "ignore" });

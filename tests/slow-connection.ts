@@ -1,12 +1,12 @@
 import type { Page } from "playwright-core";
 
 /**
- * Lets a test keep back what the server answers to a page, as a slow or stuck line does. Call it before the page opens.
+ * Delays the server's responses to a page, like a slow or stuck connection. Call this before the page opens.
  *
  *   const line = await slowLine(page);
  *   const letGo = line.hold("listModels");
  *
- * `delay` is what every message takes, each way.
+ * `delay` is in ms per message and direction.
  */
 export async function slowLine(page: Page, delay = 0) {
   const held = new Map<string, Promise<void>>();
@@ -19,7 +19,7 @@ export async function slowLine(page: Page, delay = 0) {
       void socket.close();
       void server.close();
     };
-    // The session numbers its calls in their order, and an answer names the number of its call.
+    // The session protocol numbers calls in order; a response contains its call's number.
     let calls = 0;
     const waits = new Map<number, Promise<void>>();
     socket.onMessage((text) => {
@@ -39,9 +39,9 @@ export async function slowLine(page: Page, delay = 0) {
     });
   });
   return {
-    /** Breaks the connection, with whatever is on its way. The page may make another. */
+    /** Drops the connection. The page may reconnect. */
     drop: () => drop(),
-    /** Breaks it, and each that the page makes after that, until the returned function is called. */
+    /** Drops the connection and every new one until the returned function is called. */
     cut(): () => void {
       isCut = true;
       drop();
@@ -49,7 +49,7 @@ export async function slowLine(page: Page, delay = 0) {
         isCut = false;
       };
     },
-    /** Keeps back the answers to a method of the server, until the returned function is called. */
+    /** Delays the responses of a server method until the returned function is called. */
     hold(method: string): () => void {
       const { promise, resolve } = Promise.withResolvers<void>();
       held.set(method, promise);

@@ -21,7 +21,7 @@ import { agentOn } from "./agent-on-servers.ts";
 import { launch } from "./launch.ts";
 import { HERE, type ServerLab, startServerLab } from "./server-lab.ts";
 
-/** The server of a file of journeys, between `startLab` and `stopLab`. */
+/** The SSH server of a test file, between `startLab` and `stopLab`. */
 export let lab: ServerLab;
 export async function startLab() {
   vi.stubEnv("SSH_AUTH_SOCK", "");
@@ -32,16 +32,16 @@ export async function stopLab() {
   vi.unstubAllEnvs();
 }
 
-/** The web server's account and its group. */
+/** The user and group id of the web server (`www-data`). */
 export const SOMEBODY_ELSE = 33;
 
-/** How often a site of that name was begun. */
+/** How often a site of each name was created. */
 const uses = new Map<string, number>();
 
-/** A live site in the home of an account, and an agent that may work there on a server in production. */
+/** Creates a live website in an account's home, and an agent that works there on a server marked as production. */
 export function liveSite(name: string, files: Record<string, string>, more: object = {}) {
   const home = lab.home("words");
-  // A test that is tried again begins with a site of its own.
+  // A retried test gets a new site.
   const use = (uses.get(name) ?? 0) + 1;
   uses.set(name, use);
   const root = join(home, use === 1 ? name : `${name}-${use}`, "public_html");
@@ -73,12 +73,12 @@ export function liveSite(name: string, files: Record<string, string>, more: obje
     entry,
     listed,
     live: (path: string, text: string | null, owner?: number) => put(root, path, text, owner),
-    /** As somebody does it by hand. */
+    /** Changes a file in the staging copy, like the person would by hand. */
     staged: (path: string, text: string | null) => put(entry().paths.dir, path, text),
     read: (path: string) => (existsSync(join(root, path)) ? readFileSync(join(root, path), "utf8") : null),
     edit: (path: string, from: string, to: string) =>
       agent.call("edit", { host: name, path: join(root, path), old_string: from, new_string: to }),
-    /** Deploys what is listed but for what pages wrote, as the person does who agrees. */
+    /** Deploys all listed changes, with the person's approval. Files written by the website itself are kept. */
     async deployAll() {
       const changes = await listed();
       return { changes, done: await agent.staging.deploy(host, changes, changes.written) };
@@ -86,7 +86,7 @@ export function liveSite(name: string, files: Record<string, string>, more: obje
   };
 }
 
-/** The application of a person whose key opens an account of the lab, and the website there: one page, which anybody can visit. */
+/** Starts the application with an SSH key for an account of the lab, where a website with one page is served. */
 export async function launchBesideSite(text: string, env: NodeJS.ProcessEnv = {}) {
   const app = await launch({ env: { SSH_AUTH_SOCK: "", ...env } });
   onTestFinished(app.stop);
@@ -112,7 +112,7 @@ export async function launchBesideSite(text: string, env: NodeJS.ProcessEnv = {}
   return { app, key, root, file, url: `http://${HERE}:${(site.address() as AddressInfo).port}/` };
 }
 
-/** Leaves the account without some programs, until the returned function is called. */
+/** Hides programs from the account until the returned function is called. */
 export function takeAway(missing: string[]) {
   const bin = mkdtempSync(join(lab.home("words"), "bin-"));
   chmodSync(bin, 0o755);

@@ -5,9 +5,9 @@ import { build } from "vite";
 
 const root = join(import.meta.dirname, "..");
 
-/** Puts a part of the studio into a running application's page in place of what it shows, built from a file of `parts/`. */
+/** Replaces the content of a running application's page with a component of `parts/`. */
 export async function showPart(page: Page, name: string): Promise<void> {
-  // The page's React is the one that people get.
+  // Use React's production build, as in releases.
   process.env.NODE_ENV = "production";
   const built = await build({
     configFile: false,
@@ -25,6 +25,6 @@ export async function showPart(page: Page, name: string): Promise<void> {
   for (const file of files) {
     if (file.type === "asset") await page.addStyleTag({ content: String(file.source) });
   }
-  // Evaluated from outside: the page's own rules let no such script in.
+  // Evaluated through DevTools, since the page's Content Security Policy blocks such scripts.
   for (const file of files) if (file.type === "chunk") await page.evaluate(file.code);
 }

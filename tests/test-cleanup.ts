@@ -1,7 +1,7 @@
 import { afterAll } from "vitest";
 
 const ends: (() => unknown)[] = [];
-/** Ends something with the file of tests that began it; what began last ends first. */
+/** Runs `end` after all tests of the file, in reverse order of registration. */
 export const atEnd = (end: () => unknown) => void ends.push(end);
 afterAll(async () => {
   while (ends.length) await ends.pop()!();

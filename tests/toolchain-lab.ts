@@ -1,7 +1,4 @@
-/**
- * Toolchains as their makers publish them, on this computer: Debian's Java, Gradle and Android tools in archives of their own,
- * behind a catalog that names them.
- */
+/** Serves toolchains like their publishers do: Debian's Java, Gradle and Android tools in archives, and a catalog that lists them. */
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
@@ -13,7 +10,7 @@ import { atEnd } from "./test-cleanup.ts";
 
 const instead = (program: string) => `#!/bin/bash\nexec ${program} "$@"\n`;
 
-/** Installs what it is asked for once the licence was accepted, as the real one does. */
+/** Installs packages only after the licence was accepted, like the real `sdkmanager`. */
 const SDK_MANAGER = `#!/bin/bash
 sdk="$(cd "$(dirname "$0")/../../.." && pwd)"
 grep -q 24333f8a63b6825ea9c5514f83c2829b004d1fee "$sdk/licenses/android-sdk-license" || { echo "Licence not accepted"; exit 1; }
@@ -33,13 +30,13 @@ const ARCHIVES: Record<string, Record<string, string>> = {
   "node.tar.gz": Object.fromEntries(
     ["node", "npm", "npx"].map((name) => [`node-v22/bin/${name}`, instead(`"$VELMO_LAB_NODE/${name}"`)]),
   ),
-  // Debian's own starter begins with sh, which would drop variables.
+  // Run with bash: Debian's start script uses sh, which drops some environment variables.
   "gradle.zip": { "gradle-8.14/bin/gradle": instead("bash /usr/bin/gradle") },
   "sdk.zip": { "cmdline-tools/bin/sdkmanager": SDK_MANAGER, "cmdline-tools/bin/avdmanager": instead("true") },
 };
 const BY_ID: Record<string, string> = { jdk: "jdk.tar.gz", node: "node.tar.gz", gradle: "gradle.zip", "android-sdk": "sdk.zip" };
 
-/** A zip of programs, stored as they are. */
+/** Creates an uncompressed ZIP archive of executable files. */
 export function zipOf(files: Record<string, string>): Buffer {
   const parts: Buffer[] = [];
   const list: Buffer[] = [];
@@ -81,7 +78,7 @@ export function tarOf(files: Record<string, string>, folder: string): Buffer {
   return packed;
 }
 
-/** Serves the archives until the tests end, and gives the catalog that names them. */
+/** Serves the archives until the tests end, and returns the catalog. */
 export async function startToolchainLab(folder: string) {
   const archives = new Map(
     Object.entries(ARCHIVES).map(([name, files]) => [
@@ -89,9 +86,9 @@ export async function startToolchainLab(folder: string) {
       name.endsWith(".zip") ? zipOf(files) : tarOf(files, join(folder, "packing")),
     ]),
   );
-  /** What was fetched, in order. */
+  /** The requested files, in order. */
   const fetched: string[] = [];
-  /** The connection is lost in the middle of these, once each. */
+  /** Archives whose download is interrupted once. */
   const breaksOff = new Set<string>();
   const server = await listenOnLoopback((request, response) => {
     const name = request.url!.slice(1);

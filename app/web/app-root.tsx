@@ -13,7 +13,7 @@ import type { RootStub } from "./foundation/session/rpc-session.ts";
 import { SessionAuthProvider } from "./foundation/session/session-context.tsx";
 import { UiProvider } from "./ui/index.ts";
 
-/** What every screen stands in, outermost first. A new provider for the whole studio joins here. */
+/** The providers around every screen, outermost first. Add new application-wide providers here. */
 export function AppRoot({ router }: { router: AnyRouter }) {
   const rpc = useSyncExternalStore(connection.subscribe, connection.get);
   const server = useDeployment(rpc.stub);
@@ -47,11 +47,11 @@ const deployment = defineQuery(
   { what: "how this site is set up", everybodys: true },
 );
 
-/** Asks each new session how the deployment is set up, and dresses the page accordingly. */
+/** Loads the deployment's settings on each new session, and applies its accent colour and favicon. */
 function useDeployment(stub: RootStub) {
   const { value: config = null, failed } = useQuery(deployment, stub);
   const accent = config?.accentColor ?? null;
-  // Before the first answer the boot has already applied what is known.
+  // Until the first response, the colour stays that `main.tsx` applied from storage.
   useEffect(() => applySiteAccentColor(accent), [accent]);
   useEffect(() => applySiteFavicon(config?.siteLogo?.url), [config]);
   return useMemo(() => ({ config, failed }), [config, failed]);

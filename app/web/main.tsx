@@ -14,23 +14,23 @@ if (isDesktop()) {
   document.documentElement.classList.add("velmo-desktop");
   keepStudioInOneWindow();
 }
-// The page has fetched them by now. Unless they are asked for, they come into use only after the first text is drawn.
+// Both fonts are preloaded. Without `load`, the browser would start to use them only after the first text is drawn.
 for (const family of ["Geist Variable", "Newsreader Variable"]) void document.fonts.load(`1em "${family}"`);
 applyStoredThemeMode();
 applySiteAccentColor();
 const root = createRoot(document.getElementById("root")!);
 
-/** Not awaited by this file: what it imports may share a file of the build with it, and both would wait for each other for good. */
+/** Not awaited at the top level: the imports may be in the same bundle chunk as this file, which would cause a deadlock. */
 async function show() {
   if (import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery") {
     const { Gallery } = await import("./ui/gallery.tsx");
     root.render(<Gallery />);
   } else {
-    // The shell answers while the router is made ready.
+    // The shell migrates the session token while the router is being created.
     const known = migrateSessionToken().catch(() => {});
     const showsComposer = import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery/composer";
     const router = showsComposer ? (await import("./chat/composer-gallery.tsx")).createTryOutRouter() : createStudioRouter();
-    // Until its first page is known it would draw an empty window over the first frame.
+    // Without waiting, the router would replace the first frame with an empty window.
     await Promise.all([known.then(() => expectHome({ signedIn: Boolean(getSessionToken()) })), router.load()]);
     root.render(
       <CrashBoundary>

@@ -1,6 +1,6 @@
 /**
- * Every address of the studio. To add a page: import it lazily in its line, so that its code is fetched when somebody
- * goes there. Who may see an address, and in which frame, is decided by its path in `pages/route-guard.tsx`.
+ * All routes of the studio. Import new pages lazily in their line, so that their code is loaded on navigation. `pages/route-guard.tsx`
+ * decides by path who may see a page, and in which frame.
  */
 import { createRootRoute, createRoute, createRouter, lazyRouteComponent as lazy, redirect } from "@tanstack/react-router";
 import { CrashPage, NotFoundPage } from "./foundation/error-pages.tsx";
@@ -227,7 +227,7 @@ const routeTree = rootRoute.addChildren([
   ElsewhereRoute,
 ]);
 
-/** Fetches a page's code when somebody is about to follow a link to it, and brings back where they had scrolled to. */
+/** Preloads a page's code when the person is about to follow a link, and restores scroll positions. */
 export const createStudioRouter = () =>
   createRouter({
     routeTree,
@@ -236,7 +236,7 @@ export const createStudioRouter = () =>
     scrollRestoration: true,
     defaultPreload: "intent",
     defaultPreloadStaleTime: 0,
-    // It goes with the next address: a page that is being left may fail for a moment.
+    // Reset by the next navigation: a page that is being left may fail for a moment.
     defaultErrorComponent: CrashPage,
   });
 

@@ -1,21 +1,21 @@
 /// <reference types="vite/client" />
 
 interface ImportMetaEnv {
-  /** The origin of the product's public web site; `getSiteOrigin` says what holds without it. */
+  /** The origin of the product's public website. `getSiteOrigin` has the default. */
   readonly VITE_SITE_ORIGIN?: string;
-  /** Where people write to about the service and their data. */
+  /** Contact address for questions about the service and personal data. */
   readonly VITE_CONTACT_EMAIL?: string;
-  /** The product's blog, which the public pages link to where there is one. */
+  /** The product's blog; public pages link to it if set. */
   readonly VITE_BLOG_URL?: string;
-  /** The host under which people's published apps are served. */
+  /** The host of published apps. */
   readonly VITE_APPS_HOST?: string;
-  /** Where accepted startups call the API; without it, at `/v1` of the public web site. */
+  /** The API for accepted startups; by default `/v1` on the public website. */
   readonly VITE_STARTUP_API_URL?: string;
-  /** 32 hexadecimal digits: the 16 bytes that begin the salt of every password hash. They must be the server's. */
+  /** 32 hexadecimal digits: the first 16 bytes of the salt of every password hash. Must be the same on the server. */
   readonly VITE_PASSWORD_SALT?: string;
-  /** The product host this studio was built for, written by the same step that writes the build's flavour. */
+  /** The product host that this build is for, written by the build step that writes the flavour. */
   readonly VITE_SERVER_HOST?: string;
-  /** "test" in the build for developers, which shows a few pages of its own. */
+  /** "test" in the developers' build, which has a few additional pages. */
   readonly VITE_FLAVOR?: string;
 }
 

@@ -1,4 +1,4 @@
-/** The programs that the pages show. Each runs as it stands, with a key in `VELMO_API_KEY`. */
+/** Code samples of the documentation. Each must run unchanged, with a key in `VELMO_API_KEY`. */
 const QUESTION = "Suggest a name for my tea shop.";
 
 export const listModels = (api: string) => `curl ${api}/models \\

@@ -11,7 +11,7 @@ import { samples, supportTriage } from "./samples.ts";
 const read = (path: string) => readFileSync(join(import.meta.dirname, path), "utf8");
 const SAMPLE = "samples/support-triage/";
 
-/** The documentation for developers, by its place on their host. */
+/** The files of the developer documentation, by path on its host. */
 const portalFiles = (site: Deployment): Record<string, string> => ({
   "docs.css": SITE_STYLE() + read("../code.css") + read("docs.css"),
   "index.html": docsPage(site, {
@@ -49,7 +49,7 @@ const portalFiles = (site: Deployment): Record<string, string> => ({
 
 export function developerFiles(site: Deployment): Record<string, string> {
   const files = Object.entries(portalFiles(site)).map(([name, text]) => [`developers/${name}`, text] as const);
-  // Relative links need the slash at an address's end, which people leave out.
+  // Relative links need the trailing slash of a page's URL: redirect URLs without it.
   const folders = files.filter(([name]) => name.endsWith("/index.html")).map(([name]) => name.replace("/index.html", ""));
   const redirects = folders.map(
     (folder) => [`${folder}.html`, redirectPage(`${basename(folder)}/`, "Velmo Developers")] as const,

@@ -3,12 +3,12 @@ import { contactLink, type Deployment, headTag } from "../deployment.ts";
 import { html, Markup } from "../html.ts";
 import { framedPage, socialTags } from "../page.ts";
 
-/** Pages link to each other relatively, since they stand on a host of their own and under `/developers/` of the product's. */
+/** Links between pages are relative, since the documentation is served on its own host and under `/developers/`. */
 export type Place = {
   site: Deployment;
-  /** From this page to the portal's first one: "./", "../", … */
+  /** The relative path from this page to the first one: "./", "../", … */
   up: string;
-  /** The API's root, as programs need it. */
+  /** The API's base URL. */
   api: string;
 };
 type Page = { path: string; title?: string; description: string; body: (place: Place) => Markup };
@@ -19,7 +19,7 @@ export const KEY_STEP = "quickstart/#key";
 export function docsPage(site: Deployment, { path, title, description, body }: Page): string {
   const up = "../".repeat(path.split("/").length - 1) || "./";
   const portal = site.developers || `${site.home}/developers`;
-  // On a host of its own, only whole addresses lead to the product.
+  // On the documentation's own host, links to the product must be absolute.
   const product = site.developers ? site.home : site.origin;
   const shown = { path, title: title ? `${title} — Velmo Developers` : "Velmo Developers — API docs", description };
   const pages = Object.entries(NAVIGATION);
@@ -53,7 +53,7 @@ type Cell = Markup | string;
 export const table = (head: string[], rows: Cell[][]) =>
   html`<div class="table"><table>${head.length > 0 && html`<thead><tr>${head.map((name) => html`<th scope="col">${name}</th>`)}</tr></thead>`}
 <tbody>${rows.map((row) => html`<tr>${row.map((cell) => html`<td>${cell}</td>`)}</tr>\n`)}</tbody></table></div>`;
-/** Names of fields or settings, each with what is said of it. */
+/** A table of fields or settings with their descriptions. */
 export const fields = (head: string[], rows: [name: string, ...about: Cell[]][]) =>
   table(
     head,
@@ -65,15 +65,15 @@ export const contents = (entries: Record<string, string>) =>
     ([to, name]) => html`<a href="${to.includes("/") ? to : `#${to}`}">${name}</a>`,
   )}</nav>`;
 
-/** The server that comes with the test flavour has no prices. */
+/** The test flavour's built-in server doesn't use these prices. */
 export const testPrices = ({ isTest }: Deployment) =>
   isTest && html`<p class="hint">Velmo Test’s own server is simpler: there, a call costs the tokens that it really takes.</p>`;
 
 const number = (amount: number) => amount.toLocaleString("en");
 const FREE_TOKENS = PLANS[0].monthlyCredits;
-/** What the smallest call costs: as much as a message in a chat. */
+/** The minimum price of an API call: that of one chat message. */
 const MESSAGE_TOKENS = 12_000;
-/** What calls cost, in numbers that agree on every page. */
+/** Prices as text, so that all pages show the same numbers. */
 export const PRICES = {
   free: number(FREE_TOKENS),
   message: number(MESSAGE_TOKENS),

@@ -10,7 +10,7 @@ const NAMED =
   "model, max_tokens, messages, system, stream, temperature, top_p, top_k, stop_sequences, tools, tool_choice, thinking";
 const names = (list: string) => list.split(", ").map((name, index) => html`${index > 0 && ", "}<code>${name}</code>`);
 
-/** What each status means, in both formats. */
+/** HTTP status codes of both API formats. */
 export const STATUSES: [status: string, when: string, advice: string][] = [
   ["400", "The request can’t be understood, or the model rejects it.", "Fix the request. Sending it again as it is won’t help."],
   ["401", "The key is missing, incomplete or revoked.", "Check the header and the key."],

@@ -7,7 +7,7 @@ import { type Place, PRICES, table } from "./frame.ts";
 const step = (name: string, minutes: number, content: Markup, id: string) =>
   html`<section class="row" id="${id}"><div class="name"><h2>${name}</h2><p>${minutes} min</p></div><div>${content}</div></section>\n`;
 
-/** How the key gets into a terminal, on each system. */
+/** How to set the API key in a terminal, for each operating system. */
 export const setKey = () =>
   html`<div class="pair">${codeBlock("bash", 'export VELMO_API_KEY="your key"', "macOS / Linux")}${codeBlock("powershell", '$env:VELMO_API_KEY = "your key"', "Windows PowerShell")}</div>`;
 

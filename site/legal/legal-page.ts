@@ -14,13 +14,13 @@ type Document = {
   description: string;
   effective: string;
   body: Markup;
-  /** What stands under the heading beside the date; the product and its address, without it. */
+  /** The line below the heading, beside the date. By default, the product and its URL. */
   about?: Markup;
-  /** Whether the page is offered to language models and to those who share its link. */
+  /** Whether the page is listed for language models and has tags for link previews. */
   shared?: boolean;
 };
 
-/** A legal document that needs neither the studio nor a script. */
+/** A legal document as a static page, without script. */
 export function legalPage(site: Deployment, { shared = true, ...page }: Document): string {
   const home = html`<a href="${site.home}/">${site.home}</a>`;
   return html`<!doctype html>

@@ -20,7 +20,7 @@ async function signIn(app: Running, text: unknown) {
   return token(app);
 }
 
-/** Subscribes to every event, calls every other function of the bridge, and tells how the requests ended. */
+/** Subscribes to every event, calls every other function of the bridge, and returns the errors and the received events. */
 function callEverything(page: Page) {
   return page.evaluate(async () => {
     const failures: string[] = [];
@@ -52,7 +52,7 @@ function callEverything(page: Page) {
   });
 }
 
-/** Through the application menu, which is there whatever the window shows. */
+/** Uses the application menu, which works whatever the window shows. */
 async function toggleFullScreen(app: Running) {
   const menu = await app.menu();
   await menu.getByRole("menuitem", { name: /full ?screen/i }).click();
@@ -65,7 +65,7 @@ describe("the bridge between page and shell", () => {
   });
   afterAll(() => app?.stop());
 
-  test("gives the studio its members and nothing else of the shell", async () => {
+  test("gives the studio only the documented members", async () => {
     const found = await app.page.evaluate(() => {
       const all = (table: object): unknown[] =>
         Object.values(table).flatMap((item) => (typeof item === "object" ? all(item) : [item]));
@@ -91,7 +91,7 @@ describe("the bridge between page and shell", () => {
     });
   });
 
-  test("tells a late subscriber at once whether the window fills the screen", async () => {
+  test("reports full screen to a late subscriber immediately", async () => {
     const first = () => app.page.evaluate(() => new Promise((resolve) => velmoDesktop.onFullscreenChange(resolve)));
     expect(await first()).toBe(false);
     await toggleFullScreen(app);
@@ -121,7 +121,7 @@ describe("the bridge between page and shell", () => {
     },
   );
 
-  test("serves files of a folder only after the person picked it", async () => {
+  test("serves a folder's files only after the person has picked the folder", async () => {
     const dir = join(app.home, "projects", "shop");
     mkdirSync(dir, { recursive: true });
     writeFileSync(join(dir, "a.txt"), "one");
@@ -132,7 +132,7 @@ describe("the bridge between page and shell", () => {
     const file = await read();
     expect(file).toMatchObject({ ok: true, content: "one", bom: false });
 
-    // Somebody else saves in between: what they wrote stays.
+    // Another program saves the file in between: its text is preserved.
     writeFileSync(join(dir, "a.txt"), "theirs");
     const save = (version: unknown) =>
       app.page.evaluate(
@@ -144,7 +144,7 @@ describe("the bridge between page and shell", () => {
     expect(readFileSync(join(dir, "a.txt"), "utf8")).toBe("theirs");
   });
 
-  test("saves an export where the person says, and asks before it replaces a file", async () => {
+  test("saves an export at the chosen path, and asks before it replaces a file", async () => {
     const save = (text: string) =>
       app.page.evaluate((words) => {
         const bytes = new TextEncoder().encode(words);
@@ -177,7 +177,7 @@ describe("the bridge between page and shell", () => {
     await until(() => expect(app.opened()).toEqual([app.home]));
   });
 
-  test("refuses every call of another site's page in the same window, and tells it nothing", async () => {
+  test("rejects all calls of another site's page in the same window, and sends it no events", async () => {
     const port = await freePort();
     const outside = createServer((_request, response) => {
       response.setHeader("content-type", "text/html").end("<title>Outside</title>");
@@ -195,7 +195,7 @@ describe("the bridge between page and shell", () => {
     await until(() => expect(app.output().slice(before).split(refusal)).toHaveLength(REQUESTS + SENDS + 1));
     await toggleFullScreen(app);
     await toggleFullScreen(app);
-    // Only what the bridge script itself says at once: nothing came from the shell.
+    // `onFullscreenChange` is emitted by the bridge script itself. No event came from the shell.
     expect(await app.page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard)).toEqual(["onFullscreenChange"]);
     await app.page.goto(studio);
     expect(await token(app)).toBe(account);
@@ -206,7 +206,7 @@ describe("the bridge between page and shell", () => {
 describe("the session token", () => {
   const file = (home: string) => join(home, "config/Velmo Test/session.bin");
 
-  test("signs in again after a restart, from a sealed file, until the person signs out", async () => {
+  test("signs in again after a restart, from an encrypted file, until the person signs out", async () => {
     const first = await launch();
     expect(await token(first)).toBe(null);
     const account = await newAccount(first, "ada");
@@ -224,7 +224,7 @@ describe("the session token", () => {
     await second.stop();
   });
 
-  test("lives for one run where nothing can keep a secret", async () => {
+  test("lasts for one run if the system has no secret store", async () => {
     const home = newHome();
     const app = await launch({ home, env: { VELMO_HOST_SECRETS: "off" } });
     const account = await newAccount(app, "alan");

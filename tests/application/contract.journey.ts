@@ -7,7 +7,7 @@ import { expect, test, vi } from "vitest";
 
 const root = join(import.meta.dirname, "../..");
 
-/** Electron's program, where it has been fetched. */
+/** The path of Electron's program, or null if it isn't installed. */
 function electronProgram(): string | null {
   const folder = join(createRequire(import.meta.url).resolve("electron/package.json"), "..");
   const note = join(folder, "path.txt");
@@ -24,10 +24,10 @@ async function pointsOf(mode: string, program: string, file: string) {
   return { code, text };
 }
 
-// Many windows one after the other: on a busy machine each takes its time, and has a limit of its own.
+// Opens many windows in sequence, which is slow on a busy machine. Each test point has its own timeout.
 vi.setConfig({ testTimeout: 240_000 });
 
-test("host/ keeps every point that the shell relies on", async () => {
+test("host/ behaves like Electron wherever the shell relies on it", async () => {
   const run = pointsOf("contract-host", process.execPath, "main.host.js");
   mkdirSync(join(root, "dist/contract"), { recursive: true });
   for (const script of ["page-world.host.js", "on-screen.host.js", "views.host.js", "choosers.host.js"]) {

@@ -34,7 +34,7 @@ const uploaded = () => page.locator(".composer-tile[data-state=ready]");
 const hasFocus = (name: string) =>
   page.evaluate((name) => [document.activeElement?.ariaLabel, document.activeElement?.textContent].includes(name), name);
 
-/** Goes there as somebody does who has only a keyboard. */
+/** Moves the focus to a control with the keyboard. */
 async function moveTo(name: string, key = "Tab") {
   for (let step = 0; step < 40; step++) {
     await page.keyboard.press(key);
@@ -43,7 +43,7 @@ async function moveTo(name: string, key = "Tab") {
   throw new Error(`The keyboard doesn't reach "${name}".`);
 }
 
-test("somebody without a model learns it before the first word, and where to get one", async () => {
+test("a person without a model is told so before the first message, and where to get one", async () => {
   const notice = page.getByRole("status").filter({ hasText: "AI is off" });
   expect(await notice.getByRole("link", { name: "OpenRouter key" }).getAttribute("href")).toBe("https://openrouter.ai/keys");
   await button("Open the Test menu").click();
@@ -56,7 +56,7 @@ test("somebody without a model learns it before the first word, and where to get
   await menu.close();
 });
 
-test("without a mouse, in a small window: a task with a file is started, found again, and read in the dark", async () => {
+test("without a mouse, in a small window: a task with a file is started, found again, and read in dark mode", async () => {
   await until(async () => expect(await hasFocus("Message")).toBe(true));
   await page.keyboard.type("Names for a bakery");
   await moveTo("Open chat options");
@@ -89,7 +89,7 @@ test("without a mouse, in a small window: a task with a file is started, found a
   await until(async () => expect(await page.locator("html").getAttribute("data-mode")).toBe("dark"));
 });
 
-test("a chat that arrives while somebody goes on by keyboard leaves them where they are", async () => {
+test("a chat that finishes loading doesn't move the keyboard focus", async () => {
   const { id } = await person.account.newBrimlo().getMetadata();
   const line = await slowLine(page);
   const letGo = line.hold("openBrimlo");
@@ -103,7 +103,7 @@ test("a chat that arrives while somebody goes on by keyboard leaves them where t
   await page.unrouteAll({ behavior: "ignoreErrors" });
 });
 
-test("words and files stay in hand on every page until they are sent, and no dialog takes the keyboard away", async () => {
+test("drafts and attachments are preserved on every page until they are sent, and no dialog loses the focus", async () => {
   await box().fill("A site");
   await page.locator('input[aria-label="Add files"]').last().setInputFiles(notes);
   await uploaded().waitFor();
@@ -135,13 +135,13 @@ test("words and files stay in hand on every page until they are sent, and no dia
   expect(await box().inputValue()).toBe("password: hunter22");
 });
 
-test("a control that its own key takes away hands the keyboard to what comes in its place", async () => {
+test("when a key press removes its control, the focus moves to the control that replaces it", async () => {
   await page.setViewportSize({ width: 1280, height: 840 });
   await person.account.newBrimlo().setTitle("Offer letter");
   await page.reload();
   await until(async () => expect(await hasFocus("Message")).toBe(true));
   const nameOf = () => page.evaluate(() => document.activeElement?.ariaLabel || document.activeElement?.textContent);
-  /** From the control that has the focus, or the one that is named first. */
+  /** Presses the key on the focused control, or on `from`, and waits for the focus to reach `to`. */
   async function press(from: string, to: string | RegExp, key = "Enter") {
     if (from) await page.getByRole("button", { name: from, exact: true }).focus();
     await page.keyboard.press(key);
@@ -174,7 +174,7 @@ test("a control that its own key takes away hands the keyboard to what comes in 
   await page.keyboard.type("Contract");
   await press("", /Contract/);
 
-  // Nothing that has the focus stands behind the message box.
+  // No focused element is hidden behind the message composer.
   await page.setViewportSize({ width: 900, height: 600 });
   await goTo(page, "/studio/website");
   await button("Show all").press("Enter");
@@ -189,7 +189,7 @@ test("a control that its own key takes away hands the keyboard to what comes in 
   }
 });
 
-test("a start in the cloud that takes its time leaves the person where they went, and their next words alone", async () => {
+test("a slow start of a cloud task doesn't navigate a person who has left, nor change their next draft", async () => {
   let start = () => {};
   const held = new Promise<void>((resolve) => {
     start = resolve;
@@ -217,7 +217,7 @@ test("a start in the cloud that takes its time leaves the person where they went
   await page.unrouteAll({ behavior: "ignoreErrors" });
 });
 
-test("a window shares its room: the sidebar folds, then the panel lies over the page, and Send stays in view", async () => {
+test("in a narrow window the sidebar folds, then the panel overlays the page, and Send stays visible", async () => {
   const projects = Array.from({ length: 60 }, (_, id) => ({ id: `p${id}`, name: `Project ${id}`, created: 1, taskIds: [] }));
   await page.evaluate((projects) => localStorage.setItem("velmo:studio-projects", JSON.stringify(projects)), projects);
   await page.reload();
@@ -227,7 +227,7 @@ test("a window shares its room: the sidebar folds, then the panel lies over the 
   const files = Array.from({ length: 60 }, (_, index) => ({ ...notes, name: `${index}.txt` }));
   await page.locator('input[aria-label="Add files"]').last().setInputFiles(files);
   await until(async () => expect(await uploaded().count()).toBe(60));
-  /** Whatever is there lies under the pointer: nothing covers it. */
+  /** Checks that the control isn't covered by another element. */
   const canPress = (name: string | RegExp) => button(name).click({ trial: true, timeout: 5_000 });
 
   await canPress("Send message");

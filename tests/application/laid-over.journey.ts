@@ -37,7 +37,7 @@ afterAll(async () => {
   child?.kill();
 });
 
-/** The colour at a place of a picture of the window's page, as a person would see it. */
+/** The colour of a pixel in a screenshot of the window's page. */
 async function colourAt(x: number, y: number) {
   const picture = (await home.screenshot()).toString("base64");
   return home.evaluate(
@@ -53,7 +53,7 @@ async function colourAt(x: number, y: number) {
 }
 const tell = (command: string) => child.stdin!.write(`${command}\n`);
 
-test("a page laid over the window is part of its picture, wherever it is moved and whatever the window loads", async () => {
+test("an overlaid page is part of the window's image, wherever it moves and whatever the window loads", async () => {
   await until(async () => expect(await colourAt(700, 300)).toBe("green"));
   expect(await colourAt(450, 300)).toBe("white");
   tell("move");
@@ -67,7 +67,7 @@ test("a page laid over the window is part of its picture, wherever it is moved a
   await until(async () => expect(await colourAt(450, 300)).toBe("green"));
 });
 
-test("a window that was busy shows the newest picture of it, and the pointer is the page's own", async () => {
+test("after a busy phase the window shows the newest frame, and the page sets its own cursor", async () => {
   const busy = home.evaluate(() => {
     for (const end = Date.now() + 800; Date.now() < end; );
   });
@@ -98,7 +98,7 @@ test("a window that was busy shows the newest picture of it, and the pointer is 
   }
 });
 
-test("clicks, keys and the wheel reach it and not the window's own page", async () => {
+test("clicks, keys and scrolling reach the overlaid page and not the window's own page", async () => {
   await home.mouse.click(100 + 70, 50 + 40);
   await until(async () => expect(await over.title()).toBe("Over pressed"));
   await home.mouse.click(100 + 60, 50 + 115);
@@ -115,20 +115,20 @@ test("clicks, keys and the wheel reach it and not the window's own page", async 
   expect(await home.evaluate("clicks")).toBe(0);
 });
 
-test("lists, calendars, colours and files can be chosen in it", async () => {
+test("selects, date pickers, colour pickers and file inputs work in the overlaid page", async () => {
   await over.evaluate(() => scrollTo(0, 0));
   const click = (x: number, y: number) => home.mouse.click(100 + x, 50 + y);
   const holds = (field: string, value: string | RegExp) =>
     until(async () => expect(await over.locator(field).inputValue()).toMatch(value));
   await click(300, 35);
-  // The second line of the list beneath the field.
+  // The second option of the open select list.
   await click(280, 50 + 2 + 4 + 24 + 12);
   await holds("select", "Two");
   await home.keyboard.press("F4");
   await home.keyboard.press("ArrowUp");
   await home.keyboard.press("Enter");
   await holds("select", "One");
-  // The sign in the field, and the first Monday of the month.
+  // The calendar icon in the field, then the first Monday of the month.
   await click(250 + 118, 75);
   await click(180, 170);
   await holds("[type=date]", "2026-12-07");
@@ -146,7 +146,7 @@ test("lists, calendars, colours and files can be chosen in it", async () => {
   await holds("[type=file]", /package\.json$/);
 });
 
-test("accents and other writing reach it as they are put together", async () => {
+test("dead keys and IME compositions reach the overlaid page", async () => {
   await home.mouse.click(100 + 60, 50 + 115);
   const keyboard = await home.context().newCDPSession(home);
   await keyboard.send("Input.imeSetComposition", { text: "に", selectionStart: 1, selectionEnd: 1 });

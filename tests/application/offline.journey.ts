@@ -4,7 +4,7 @@ import { freePort, launch, type Running, until } from "../launch.ts";
 
 let app: Running | undefined;
 
-test("a studio that can't be reached is said to be away, and comes back by itself; a failed page elsewhere has a way back", async () => {
+test("an unreachable studio is reported and reloads automatically; a failed page of another site has a way back", async () => {
   const port = await freePort();
   const uiUrl = `http://127.0.0.1:${port}`;
   let answer: (response: ServerResponse) => unknown = (response) => response.writeHead(503).end("busy");
@@ -21,7 +21,7 @@ test("a studio that can't be reached is said to be away, and comes back by itsel
 
   const studioPage = "<h1>The studio</h1><iframe src='http://127.0.0.1:1/'></iframe>";
   const serveStudio = (response: ServerResponse) => response.setHeader("content-type", "text/html").end(studioPage);
-  // Slower than the page's own retries, which must not begin it anew each time.
+  // Slower than the page's retry interval: a retry must not restart a load that is in progress.
   answer = (response) => setTimeout(serveStudio, 17_000, response);
   await page.evaluate(() => void dispatchEvent(new Event("online")));
   await page.getByRole("heading", { name: "The studio" }).waitFor({ timeout: 40_000 });

@@ -9,7 +9,7 @@ import { look } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
-test("a task that broke off with the connection says that it waits, and goes on by itself", async () => {
+test("a task interrupted by a lost connection says that it waits, and resumes automatically", async () => {
   const port = await freePort();
   const answers = () => createServer((_request, response) => response.end()).listen(port, "127.0.0.1");
   const goAway = (server: Server) => {
@@ -40,7 +40,7 @@ test("a task that broke off with the connection says that it waits, and goes on 
   await look(page, "outage");
   expect(await page.getByRole("button", { name: "Try again" }).count()).toBe(0);
 
-  // The person may know better than the check, or want no more of it.
+  // The person can skip the check, or leave the task as it is.
   await page.getByRole("button", { name: "Go on now" }).click();
   await page.getByText("You told Velmo to go on.").waitFor();
   const leave = page.getByRole("button", { name: "leave it" });

@@ -15,7 +15,7 @@ const pages = () => app.browser.contexts().flatMap((context) => context.pages())
 const others = () => pages().filter((page) => page !== app.page);
 const hasBridge = (page: Page) => page.evaluate(() => "velmoDesktop" in window);
 
-/** A frame in the studio's page, which runs in a process of its own. */
+/** An iframe in the studio's page that runs in its own process. */
 async function frameOf(kind: "another site" | "a sandbox"): Promise<Frame> {
   const handle = await app.page.evaluateHandle(
     ([kind, address]) => {
@@ -31,7 +31,7 @@ async function frameOf(kind: "another site" | "a sandbox"): Promise<Frame> {
   return (await handle.contentFrame())!;
 }
 
-test("sign-in pages of others get no camera, microphone or place; the studio hears people and no more", async () => {
+test("external sign-in pages get no camera, microphone or location; the studio gets only the microphone", async () => {
   const states = (page: Page) =>
     page.evaluate(async () => {
       const names = ["microphone", "camera", "geolocation", "notifications"] as PermissionName[];
@@ -87,7 +87,7 @@ test.each(["another site", "a sandbox"] as const)(
   },
 );
 
-test("the studio begins letters in the person's mail program, also from a link that opens beside it, and no other page does", async () => {
+test("only the studio can open mailto links in the mail program, also from a second page", async () => {
   const before = app.opened().length;
   const beside = "mailto:noor@velmo.example";
   await app.page.evaluate((letter) => void window.open(letter), beside);
@@ -106,7 +106,7 @@ test("the studio begins letters in the person's mail program, also from a link t
   expect(app.opened()).toHaveLength(before + 2);
 });
 
-test("no page presses keys, answers dialogs or opens the menu", async () => {
+test("no page can send keys, answer dialogs or open the menu", async () => {
   const attack = async () => {
     const key = { key: "q", code: "KeyQ", ctrlKey: true, bubbles: true, cancelable: true };
     document.dispatchEvent(new KeyboardEvent("keydown", key));

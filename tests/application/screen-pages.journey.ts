@@ -1,4 +1,4 @@
-/** Pages of the web on a real, fine screen, where the window shows what lives in another Chromium. */
+/** Web pages on a real display with a high resolution: the window streams them from another Chromium process. */
 import { type ChildProcess, spawn } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -41,7 +41,7 @@ afterAll(() => {
 
 const pictureIn = (window: Page) => window.locator("canvas[data-velmo-view]");
 
-test("a site is signed in to by its own window, with a copied password, and what is copied there can be pasted elsewhere", async () => {
+test("signing in to a site in its own window works with a copied password, and text copied there can be pasted elsewhere", async () => {
   const { page } = app;
   const popup =
     server.page(`<title>Sign in to Shop</title><body style="margin:0"><input autofocus style="width:300px;height:40px">
@@ -70,7 +70,7 @@ test("a site is signed in to by its own window, with a copied password, and what
   await pictureIn(window).click({ position: { x: 50, y: 20 } });
   await window.keyboard.press("Control+v");
   await window.keyboard.type("!");
-  // It closes before the key is up again.
+  // The window closes before the key is released.
   await window.keyboard.press("Enter").catch(() => {});
   await until(() => expect(window.isClosed()).toBe(true));
   await panel.getByRole("tab", { name: "Hello Ada" }).waitFor();
@@ -86,7 +86,7 @@ test("a site is signed in to by its own window, with a copied password, and what
   });
 });
 
-test("half a letter, begun just as the agent types in the same tab, outlasts that, a reload by mistake and quitting", async () => {
+test("a draft that the person starts while the agent types in the same tab survives this, a reload and quitting", async () => {
   const { page } = app;
   const url =
     server.page(`<title>Mail</title><html lang="en"><body style="margin:0"><input aria-label="Town" style="width:300px;height:40px;display:block">
@@ -111,18 +111,18 @@ test("half a letter, begun just as the agent types in the same tab, outlasts tha
     },
     ({ results }) => {
       said.push(results.at(-1)!);
-      // The turn lasts until the tab was seen to say whose it is.
+      // The turn stays open until the tab shows who controls it.
       return { text: "Done.", until: told };
     },
   );
   const place = await pictureIn(page).boundingBox();
   await (await openTask(engineOf(app), app.home)).say("I live in Wells.");
-  // Who writes before the agent acts here has the tab.
+  // The person's input before the agent's first action gives them control of the tab.
   await panel.getByText(/^(Velmo Code is working in|You have taken over) this tab\./).waitFor({ timeout: 60_000 });
-  // A bar that came between would move the page from under their pointer.
+  // A bar above the page must not shift the page under the pointer.
   expect(await pictureIn(page).boundingBox()).toEqual(place);
   wasTold();
-  // Whoever presses into their letter at that very moment takes the focus from the agent's field.
+  // If the person clicks into their letter at that moment, the agent's field loses the focus.
   const outcome = /^Typed 5|^The user has taken over this tab|^That field does not keep the focus/;
   await until(() => expect(said.join()).toMatch(outcome), 60_000);
   await written;

@@ -9,7 +9,7 @@ let screen: ChildProcess;
 let display = "";
 
 beforeAll(async () => {
-  // It picks a free number and tells it.
+  // Xvfb chooses a free display number and prints it.
   screen = spawn("Xvfb", ["-displayfd", "1", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"]);
   screen.stdout!.on("data", (chunk) => (display += chunk));
   await until(() => expect(display).toMatch(/^\d+\n/), 30_000);
@@ -18,14 +18,14 @@ afterAll(() => {
   screen?.kill();
 });
 
-test("on a screen, the window is the studio alone, at its size, and comes back where it was left", async () => {
+test("on a display, the window shows only the studio, and its position and size are restored", async () => {
   const env = { DISPLAY: `:${display.trim()}` };
   const app = await launch({ env });
   const size = "[innerWidth, innerHeight, outerWidth, outerHeight]";
   await until(async () => expect(await app.page.evaluate(size)).toEqual([1280, 840, 1280, 840]));
 
   const session = await app.page.context().newCDPSession(app.page);
-  // The empty page that Chromium opens with is not one to go back to.
+  // Chromium's initial empty page is not in the history.
   await until(async () => expect((await session.send("Page.getNavigationHistory")).entries.length).toBe(1));
   const { windowId } = await session.send("Browser.getWindowForTarget");
   await session.send("Browser.setWindowBounds", { windowId, bounds: { left: 120, top: 60, width: 1000, height: 700 } });
@@ -40,7 +40,7 @@ test("on a screen, the window is the studio alone, at its size, and comes back w
   await again.stop();
 });
 
-test("what opens on a screen is the application's own: no strips of a browser, in the middle, with the desktop's clipboard", async () => {
+test("new windows have no browser toolbar, are centred, and use the desktop's clipboard", async () => {
   const env = { ...process.env, DISPLAY: `:${display.trim()}` };
   const key = `sk-or-${"k".repeat(40)}`;
   const elsewhere = await chromium.launch({ executablePath: "/usr/bin/chromium", headless: false, args: ["--no-sandbox"], env });
@@ -74,7 +74,7 @@ test("what opens on a screen is the application's own: no strips of a browser, i
   await app.stop();
 });
 
-test("a display that isn't there ends the start with Chromium's reason and the way without one", async () => {
+test("with an invalid display, the start fails with Chromium's error and says how to start without one", async () => {
   const { folder } = await ownBuild();
   const home = newHome();
   const child = spawn(process.execPath, [join(folder, "main.host.js")], {

@@ -26,7 +26,7 @@ beforeAll(async () => {
 afterAll(() => provider?.close());
 const serverLog = () => readFileSync(join(app.home, "config/Velmo Test/logs/local-server.log"), "utf8");
 
-test("what the page posts reaches the server whole, from the server's own origin", async () => {
+test("a POST request of the page reaches the server complete, with the server's own origin", async () => {
   const size = 3 * 1024 * 1024;
   const answer = await app.page.evaluate(async (size) => {
     const body = new Uint8Array(size).map((_, at) => at % 251);
@@ -54,7 +54,7 @@ test("what the page posts reaches the server whole, from the server's own origin
   expect(answer.form.reached.length).toBeGreaterThan(100);
 });
 
-test("answers stream: an endless one is heard as it comes, a large one is never held whole", async () => {
+test("responses are streamed: endless ones arrive in pieces, and large ones are never buffered", async () => {
   const first = await app.page.evaluate(async () => {
     const reader = (await fetch("/api/events")).body!.getReader();
     const { value } = await reader.read();
@@ -67,12 +67,12 @@ test("answers stream: an endless one is heard as it comes, a large one is never 
   expect(length).toBe(64 * 1024 * 1024);
 });
 
-test("an answer that the server breaks off fails for the page, which would wait for good", async () => {
+test("a response that the server aborts fails for the page, which would otherwise wait forever", async () => {
   const heard = app.page.evaluate(() => fetch("/api/broken").then((response) => response.text()));
   await expect(heard).rejects.toThrow("Failed to fetch");
 });
 
-test("a redirect of the server comes back to the page unfollowed, and one without a host leads on in the studio", async () => {
+test("a redirect of the server is passed to the page, and a relative one stays in the studio", async () => {
   const [type, ...reached] = await app.page.evaluate(async (to) => {
     const { type } = await fetch(`/api/away?to=${encodeURIComponent(to)}`, { redirect: "manual" });
     const follow = async (method: string) => (await fetch("/api/away?to=/api/there", { method })).url;
@@ -82,7 +82,7 @@ test("a redirect of the server comes back to the page unfollowed, and one withou
   expect([type, ...reached]).toEqual(["opaqueredirect", there, there]);
 });
 
-test("only coworkers pages of the server get the session token, over HTTP and as a socket", async () => {
+test("only coworkers pages of the server get the session token, over HTTP and as a WebSocket", async () => {
   await app.page.evaluate(() => velmoDesktop.auth.set("token-of-the-test"));
   await until(async () => expect(await app.page.evaluate(() => velmoDesktop.auth.get())).toBe("token-of-the-test"));
   await app.page.evaluate(async (server) => {
@@ -93,7 +93,7 @@ test("only coworkers pages of the server get the session token, over HTTP and as
       await fetch(server + path, { mode: "no-cors" });
     }
   }, app.server);
-  // A page of somebody else in the same browser is not lent it.
+  // Other websites in the same browser get no token.
   const other = await app.page.context().newPage();
   await other.goto(providerUrl);
   const visit = async (server: string) => {
@@ -104,12 +104,12 @@ test("only coworkers pages of the server get the session token, over HTTP and as
   };
   await other.evaluate(visit, app.server);
   await other.close();
-  // Nor is one that the studio's own window shows, such as for signing in.
+  // Nor do external pages in the studio's own window, such as for signing in.
   const studio = app.page.url();
   await app.page.goto(providerUrl);
   await app.page.evaluate(visit, app.server);
   await app.page.goto(studio);
-  // The log is written a moment after what it speaks of.
+  // The log is written with a short delay.
   await until(() => {
     const sockets = serverLog().match(/^socket \/(coworkers|api$).*/gm);
     expect(sockets).toContain("socket /coworkers/live Bearer token-of-the-test");
@@ -123,7 +123,7 @@ test("only coworkers pages of the server get the session token, over HTTP and as
   });
 });
 
-test("a popup that the server sends to a sign-in provider closes, and the provider opens in the browser", async () => {
+test("a popup that the server redirects to a sign-in provider closes, and the provider opens in the browser", async () => {
   const pages = () => app.browser.contexts().flatMap((context) => context.pages()).length;
   const before = pages();
   await app.page.evaluate(
@@ -137,7 +137,7 @@ test("a popup that the server sends to a sign-in provider closes, and the provid
   await until(() => expect(pages()).toBe(before));
 });
 
-test("popups of the page's own making stay in the application, and end with its last window", async () => {
+test("popups of the page's own content stay in the application, and close with its last window", async () => {
   const popups: string[] = [];
   app.page.context().on("page", (page) => popups.push(page.url()));
   await app.page.evaluate(() => {

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { freePort, launch, newHome, ownBuild, type Running, until } from "../launch.ts";
 
-/** Those that the application reads as it starts. */
+/** The files that the application reads at start. */
 const OWN_FILES =
   "workspace window-state zoom code-server code-folder dev-servers seen-files half-answers task-tool-groups browser-sites remote-hosts remote-settings remote-passwords remote-staging remote-key-bindings github-token unsaved-edits mobile-runtime toolchains/installed toolchains/consent".split(
     " ",
@@ -13,7 +13,7 @@ const OWN_FILES =
 const TITLE = "Velmo Test - TEST (local server, not production)";
 const windowTitle = (app: Running) => app.page.evaluate(() => document.querySelector("title")?.textContent);
 
-/** A web server of somebody else, for links and redirects that lead away. */
+/** An external web server, for links and redirects. */
 async function outsideServer(answer: (request: IncomingMessage, response: ServerResponse) => void) {
   const server: Server = createServer(answer);
   const port = await freePort();
@@ -34,14 +34,14 @@ describe("one run of the application", () => {
   });
 
   test("opens its window on the studio, connected to its own server", async () => {
-    // The sign-in shows what it offers once its server has said so.
+    // The sign-in form appears after the server's configuration has loaded.
     await app.page.getByLabel("Username or email").waitFor();
     const size = await app.page.evaluate(() => [innerWidth, innerHeight, isSecureContext]);
     expect(size).toEqual([1280, 840, true]);
     expect(await windowTitle(app)).toBe(TITLE);
   });
 
-  test("its server comes back after it was ended from outside, and the studio finds it again", async () => {
+  test("restarts its server after the process was killed, and the studio reconnects", async () => {
     const server = (await output("ps", ["-eo", "ppid=,pid=,args="]))
       .split("\n")
       .map((row) => row.trim().split(/\s+/))
@@ -56,7 +56,7 @@ describe("one run of the application", () => {
     });
   });
 
-  test("runs the page's own inline script and no other, and lets nobody frame it", async () => {
+  test("runs only the page's own inline script, and can't be framed", async () => {
     const ran = await app.page.evaluate(async () => {
       const script = document.createElement("script");
       script.textContent = "window.injected = true";
@@ -69,7 +69,7 @@ describe("one run of the application", () => {
     expect(ran.policy).toContain("frame-ancestors 'none'");
   });
 
-  test("opens links to other sites in the system browser and letters in the mail program, and nothing else", async () => {
+  test("opens external links in the system browser and mailto links in the mail program, and nothing else", async () => {
     await app.page.keyboard.press("Escape");
     await app.page.evaluate((url) => {
       for (const [href, target] of [
@@ -91,7 +91,7 @@ describe("one run of the application", () => {
     expect(await windowTitle(app)).toBe(TITLE);
   });
 
-  test("a second start leaves at once and brings the first window back", async () => {
+  test("a second start exits at once and brings the first window to the front", async () => {
     const session = await app.browser.newBrowserCDPSession();
     const { targetInfos } = await session.send("Target.getTargets");
     const { targetId } = targetInfos.find((target) => target.title === TITLE)!;
@@ -118,11 +118,11 @@ describe("one run of the application", () => {
     await told.getByRole("button", { name: "OK" }).click();
   });
 
-  test("comes back after its page crashed, and after that was ended from outside", async () => {
+  test("recovers after its page crashed, also after the page's process was killed", async () => {
     const session = await app.page.context().newCDPSession(app.page);
     session.send("Page.crash").catch(() => {});
     await until(() => expect(app.output()).toContain("home renderer gone: crashed"));
-    /** A client that saw the crash holds on to the dead page, so somebody else looks. */
+    /** A client that was connected during the crash stays attached to the dead page, so connect a new one. */
     const isBack = () =>
       until(async () => {
         const other = await app.join();
@@ -144,7 +144,7 @@ describe("one run of the application", () => {
 });
 
 describe("start and end", () => {
-  test("a taken port is named in an error box, and the application ends", async () => {
+  test("a port that is in use is named in an error dialog, and the application exits", async () => {
     const build = await ownBuild();
     const taken = createServer().listen(build.serverPort, "127.0.0.1");
     const home = newHome();
@@ -160,7 +160,7 @@ describe("start and end", () => {
     expect(text).toContain(`${home}/config/Velmo Test/logs/local-server.log`);
   });
 
-  test("ends on SIGTERM with every process it started, and remembers its window", async () => {
+  test("ends on SIGTERM with all its processes, and stores its window's position", async () => {
     const app = await launch();
     const group = await processesBelow(app.process.pid!);
     expect(group.length).toBeGreaterThan(2);
@@ -184,10 +184,10 @@ describe("start and end", () => {
     },
   );
 
-  test("goes on, and ends, when nobody reads any more what it prints", async () => {
+  test("keeps running, and can exit, when nothing reads its output any more", async () => {
     const app = await launch();
     for (const stream of [app.process.stdout!, app.process.stderr!]) stream.destroy();
-    // Each later start has the first one say something. It takes some words until a failure to speak causes the next.
+    // Each further start makes the first instance log a line. Only repeated write errors would make it fail.
     for (let start = 0; start < 4; start++) {
       const env = { ...process.env, HOME: app.home, XDG_CONFIG_HOME: `${app.home}/config`, DISPLAY: "" };
       const later = spawn(process.execPath, [app.process.spawnargs[1]!], { env });

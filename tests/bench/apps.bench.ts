@@ -23,8 +23,8 @@ const root = join(import.meta.dirname, "../..");
 const LIBRARY = readFileSync(join(root, "node_modules/capnweb/dist/index.js"), "base64");
 
 /**
- * Runs in the page: joins both servers, and keeps a way to time calls of the app and of the bare program. The middle of many short
- * turns says what a call takes where others keep the machine busy, too.
+ * Runs in the page: connects to both servers, and provides functions that time calls of the app and of the baseline. The median of many
+ * short rounds is stable even on a busy machine.
  */
 const JOIN = `async ([token, workspace, app, barePort]) => {
   const { newWebSocketRpcSession } = await import("data:text/javascript;base64,${LIBRARY}");

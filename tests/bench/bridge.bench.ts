@@ -13,7 +13,7 @@ declare const velmoDesktop: VelmoDesktop;
 
 const CALLS = 300;
 
-/** A page whose calls are answered with nothing in between: one DevTools binding there, one evaluation back. */
+/** The baseline: a page whose calls are answered through one DevTools binding and one evaluation. */
 async function barePage() {
   const profile = mkdtempSync(join(tmpdir(), "velmo-bench-"));
   const chromium = new Chromium({ profile, headless: true });
@@ -45,7 +45,7 @@ async function barePage() {
   };
 }
 
-test("a request of the page and its answer", async () => {
+test("a call of the page to the shell", async () => {
   const [app, bare] = await Promise.all([launch(), barePage()]);
   await compare({
     name: "A request to the shell and its answer, against a bare DevTools call",
@@ -61,7 +61,7 @@ test("a request of the page and its answer", async () => {
   await Promise.all([app.stop(), bare.close()]);
 });
 
-/** Calls the server as the studio's session does: a call, the question for its answer, and a word that it came. Runs in a page, too. */
+/** Times calls with the studio's session protocol: a call, a request for its result, and a release of it. Also runs in a page. */
 async function timeServerCalls([address, calls]: [string, number]) {
   const socket = new WebSocket(address);
   const next = () => new Promise((resolve) => socket.addEventListener("message", resolve, { once: true }));

@@ -9,7 +9,7 @@ import type { ModelServer } from "../model-server.ts";
 declare const frames: number[];
 
 const PARTS = 5_000;
-/** What the model streams in one answer, a word every 5 milliseconds. */
+/** The model's answer: 200 words, one every 5 ms. */
 const words = Array.from({ length: 200 }, (_, n) => `word${n} `);
 let model: ModelServer;
 let app: Running;
@@ -32,12 +32,12 @@ beforeAll(async () => {
   tasks = await makeLongTask(app, model, PARTS);
 }, 200_000);
 
-/** Seconds of the page's main thread so far. Its own time: what others do on the machine doesn't count. */
+/** CPU time of the page's main thread in seconds, which doesn't depend on other load of the machine. */
 const worked = async () => {
   const { metrics } = await devtools.send("Performance.getMetrics");
   return metrics.find(({ name }) => name === "TaskDuration")!.value;
 };
-/** Waits until the page has drawn what it shows. */
+/** Waits until the page is idle. */
 const settled = () =>
   until(async () => {
     const before = await worked();
@@ -45,9 +45,9 @@ const settled = () =>
     expect((await worked()) - before).toBeLessThan(0.06);
   }, 30_000);
 
-/** Lets the model say its words in a task, and measures from the first to the last. */
+/** Streams the model's answer into a task, and measures before and after. */
 async function stream<Measure>(id: string, measure: () => Promise<Measure>): Promise<[before: Measure, after: Measure]> {
-  // The task's own row leads there without loading the page anew.
+  // Navigates within the studio, without reloading the page.
   await app.page.locator(`nav a[href="/local/${id}"]`).click();
   await app.page.locator("article").first().waitFor();
   await tasks.idle(id);
@@ -65,7 +65,7 @@ async function stream<Measure>(id: string, measure: () => Promise<Measure>): Pro
   return [await before!, await measure()];
 }
 
-/** How long the page works while words stream into a task: for all of them, and for one frame, which gathers what came since the last. */
+/** CPU time of the page while an answer streams in: the total, and per frame. A frame renders all words that arrived since the last one. */
 async function workFor(id: string) {
   const [before, after] = await stream(id, async () => ({
     frames: await app.page.evaluate(() => frames.length),
@@ -84,7 +84,7 @@ test("a streamed word", () =>
     ours: async () => (await workFor(tasks.long)).words,
   }));
 
-test("a frame", () =>
+test("a frame while an answer streams in", () =>
   compare({
     name: "The page's work for a frame while 200 words a second stream in, against the time there is for one",
     limit: 1,

@@ -35,7 +35,7 @@ beforeAll(async () => {
   await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
 }, 200_000);
 
-/** Seconds of the page's main thread that typing takes in this editor. */
+/** CPU time in seconds of the page's main thread while typing in this editor. */
 async function typeIn(name: string) {
   const worked = async () => {
     const { metrics } = await devtools.send("Performance.getMetrics");
@@ -51,7 +51,7 @@ async function typeIn(name: string) {
   return (await worked()) - before;
 }
 
-test("a key", () =>
+test("a key press in the code editor", () =>
   compare({
     name: "A key pressed in a shared file of 10,000 lines, against the bare editor with the same text",
     limit: 1.5,

@@ -37,7 +37,7 @@ const asCsv = () =>
     await new Blob([rows.map((row) => row.join(",")).join("\n")]).arrayBuffer();
     return performance.now() - begun;
   });
-/** How long it takes, and the longest time in which the page did nothing else. */
+/** The export's duration, and the longest time for which it blocked the main thread. */
 const asWorkbook = () =>
   page.evaluate(async () => {
     const begun = performance.now();
@@ -51,7 +51,7 @@ const asWorkbook = () =>
     return { time: performance.now() - begun, standstill: Math.max(standstill, performance.now() - last) };
   });
 
-test("a workbook", () =>
+test("exporting a workbook", () =>
   compare({
     name: "A workbook of 50,000 cells, against the same cells as CSV",
     limit: 10,
@@ -59,7 +59,7 @@ test("a workbook", () =>
     ours: async () => (await asWorkbook()).time,
   }));
 
-test("the page meanwhile", () =>
+test("the longest block of the main thread during the export", () =>
   compare({
     name: "The longest time that the page stands still for it, against making that CSV",
     limit: 2,

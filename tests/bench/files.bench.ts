@@ -28,7 +28,7 @@ async function time(work: () => unknown): Promise<number> {
   return performance.now() - begin;
 }
 
-test("a search", () =>
+test("a search in the folder's files", () =>
   compare({
     name: "A search over 6,000 files, against `git grep` over the same files",
     limit: 3,
@@ -36,7 +36,7 @@ test("a search", () =>
     ours: () => time(async () => expect(await searchFiles(dir, "needle")).toMatchObject({ ok: true, matches: { length: 60 } })),
   }));
 
-test("a snapshot", () =>
+test("a snapshot of the folder", () =>
   compare({
     name: "A snapshot of 5,000 files, against reading as many once without holding the event loop",
     limit: 2,

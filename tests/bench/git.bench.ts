@@ -39,7 +39,7 @@ test("the status of a large repository", () => {
     rounds: 25,
     bare: () =>
       time(async () => {
-        // The filters of the repository have to be known before Git reads its files. Git exits with 1 where there are none.
+        // The configured filters must be known before Git reads files. `git config` exits with 1 if there are none.
         await run("config", "--name-only", "--get-regexp", "^filter\\.").catch(() => {});
         await run("status", "--porcelain=v2", "--untracked-files=all");
       }),
@@ -47,7 +47,7 @@ test("the status of a large repository", () => {
   });
 });
 
-test("what else the shell has to do meanwhile", () =>
+test("the delay of other work in the shell during a status", () =>
   compare({
     name: "The longest wait for the shell while it reads that status, against the whole of it",
     limit: 0.5,

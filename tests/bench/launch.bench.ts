@@ -7,13 +7,13 @@ import { Chromium } from "../../host/chromium.ts";
 import { compare } from "../benchmark.ts";
 import { launch, ownBuild, until } from "../launch.ts";
 
-/** When the page first showed something, by the clock that the launch was read from. */
+/** The time of the first contentful paint, as a timestamp comparable with `Date.now()`. */
 const painted = `(() => {
   const paint = performance.getEntriesByName("first-contentful-paint")[0];
   return paint ? performance.timeOrigin + paint.startTime : 0;
 })()`;
 
-/** From its start to one line of text on an otherwise empty page. */
+/** The baseline: from the start of Chromium to one line of text on an empty page. */
 async function launchBare() {
   const profile = mkdtempSync(join(tmpdir(), "velmo-bench-"));
   const launched = Date.now();
@@ -30,7 +30,7 @@ async function launchBare() {
   return time;
 }
 
-/** When the studio's first words were painted, and with them, since they come in one drawing, a button that can be pressed. */
+/** The time at which the studio's first text is painted together with an enabled button. */
 const usable = `new Promise((resolve) => {
   const isSeen = (element) => element?.checkVisibility() ?? false;
   new PerformanceObserver((list) => {
@@ -63,7 +63,7 @@ test.each([
   });
 });
 
-test("JavaScript before the first button that can be pressed", async () => {
+test("JavaScript before the first usable button", async () => {
   const build = await ownBuild();
   const app = await launch({ build });
   const paths = await until(async () => {

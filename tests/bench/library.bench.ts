@@ -11,7 +11,7 @@ const WORDS = ["Bread orders", "Menu", "Quarterly review", "Floor plan", "Rota",
 const IN_EACH_WORKSPACE = 30;
 let app: Running;
 
-/** The library of somebody for whom that much was made, and how long its page works for a letter that they type into the search. */
+/** Creates an account with this many outputs, and measures the page's CPU time per character typed into the library's search. */
 async function libraryOf(name: string, workspaces: number) {
   const { account, token } = await newPerson(app, name);
   for (let number = 0; number < workspaces; number++) {
@@ -52,7 +52,7 @@ beforeAll(async () => {
   [long, short] = [await libraryOf("ada", 100), await libraryOf("noor", 1)];
 }, 200_000);
 
-test("a letter typed into the search of the library", () =>
+test("a character typed into the library's search", () =>
   compare({
     name: "The page's work for a letter typed into the search of 3,000 outputs, against 30",
     limit: 3,

@@ -5,7 +5,7 @@ import { compare } from "../benchmark.ts";
 const SHORT = 200_000;
 const REPEATS = 5;
 
-/** What a server may send, at any length: ordinary text, one endless line, and keys that never end. */
+/** Worst cases of unlimited length that a server may send: ordinary text, one endless line, keys without an end. */
 const TEXTS = {
   "settings and logs": "2026-01-01 GET /shop 200\nDB_PASSWORD=hunter22\n'api_key' => 'abcdef',\nhttps://me:word@db/x\n",
   "one long line": "token_of_a_name=",

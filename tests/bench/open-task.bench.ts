@@ -16,7 +16,7 @@ beforeAll(async () => {
   tasks = await makeLongTask(app, model, PARTS);
 }, 200_000);
 
-/** What the engine itself needs to give the task and its whole chat. */
+/** The baseline: the engine's own time to return the task and its whole chat. */
 async function readBare() {
   const { origin, headers } = engineOf(app);
   const begin = performance.now();
@@ -29,7 +29,7 @@ async function readBare() {
   return performance.now() - begin;
 }
 
-/** From the click on a task that this page has not shown yet until its latest turns are there and the person can write. */
+/** From the click on a task that isn't loaded yet until its latest turns are shown and the message field is usable. */
 async function open() {
   const { page } = app;
   await page.goto("http://velmo-app.localhost/");

@@ -18,7 +18,7 @@ test("publishing a folder", async () => {
   const text = "<p>Tea, by weight or by the cup.</p>\n".repeat(28);
   const names = ["index.html", ...Array.from({ length: 1_999 }, (_, n) => `page-${n}.html`)];
   for (const name of names) writeFileSync(join(dir, name), text);
-  // No page leads to a file by itself: publishing would ask.
+  // Link all files: publishing asks about files that no page links to.
   writeFileSync(join(dir, names[0]!), names.map((name) => `<a href="${name}">Tea</a>`).join("\n"));
 
   await pickFolder(app, dir);
@@ -40,7 +40,7 @@ test("publishing a folder", async () => {
     },
     async ours() {
       await again.waitFor();
-      // From inside, where nobody who looks on slows it down.
+      // Measured inside the page, so that the test's polling doesn't slow it down.
       return again.evaluate(async (button) => {
         const begin = performance.now();
         const isBusy = () => button.ariaBusy === "true";

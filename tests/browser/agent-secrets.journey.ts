@@ -1,4 +1,4 @@
-/** What the person types into secret fields of real pages, of which the agent learns nothing. */
+/** The agent can't read what the person types into password and other secret fields. */
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeAll, expect, test } from "vitest";
 import { startAgentBrowser } from "../agent-browser.ts";
@@ -16,7 +16,7 @@ beforeAll(async () => {
   ({ tabs, agent, person, page, call, open, asked } = await startAgentBrowser());
 });
 
-/** Each pixel of a picture as red, green and blue, by its place. */
+/** The pixels of an image as red, green and blue. */
 async function pixelsOf(data: string) {
   const view = tabs.inspect(tabs.list()[0]!.id)!.contents;
   return (await view.executeJavaScript(`(async () => {
@@ -29,7 +29,7 @@ async function pixelsOf(data: string) {
   })()`)) as { width: number; height: number; dark: number };
 }
 
-test("boxes for one sign each hold a code when they stand in a row, and answers when each asks something else", async () => {
+test("single-character fields in a row count as a secret code, but not if each has its own label", async () => {
   const boxes = (labels: string[]) =>
     `<div>${labels.map((label) => `<input maxlength="1" size="1" value="7" ${label && `aria-label="${label}"`}>`).join("")}</div>`;
   const birth = ["D", "D", "M", "M", "Y", "Y", "Y", "Y"].map(
@@ -61,7 +61,7 @@ test("boxes for one sign each hold a code when they stand in a row, and answers 
   }
 });
 
-test("what a secret field holds is told by nothing around it", async () => {
+test("no other element reveals the content of a secret field", async () => {
   const card = `<input autocomplete="cc-number" value="open sesame">`;
   const { click } = await open(`<html lang="en"><div role="button" tabindex="0">Row ${card}</div>
     <div role="menuitem" tabindex="0">Item <input autocomplete="one-time-code" value="77"></div>
@@ -127,7 +127,7 @@ test.each([
   }
 });
 
-test("a card drawn beside its field tells no number, and the rest of the checkout stays readable", async () => {
+test("a card preview beside its field reveals no number, and the rest of the checkout stays readable", async () => {
   const inParts = (...parts: string[]) =>
     `<div style="display: flex">${parts.map((part) => `<span>${part}</span>`).join("")}</div>`;
   const { click } =
@@ -146,7 +146,7 @@ test("a card drawn beside its field tells no number, and the rest of the checkou
   expect(await click("Continue with")).toMatch(/^Clicked ref_\d+ \("Continue with Visa"\)/);
 });
 
-test("a password stays one, whatever its field is turned into", async () => {
+test("a password stays secret, whatever type its field changes to", async () => {
   const { type, click, read } =
     await open(`<input type="password" aria-label="Magic word"><input aria-label="Hint" onfocus="this.type = 'password'">
     <button onclick="document.querySelector('input').type = 'text'">Show</button>`);
@@ -159,7 +159,7 @@ test("a password stays one, whatever its field is turned into", async () => {
   expect(await read("document.querySelectorAll('input')[1].value")).toBe("");
 });
 
-test("a picture of a tab shows no secret that the person typed", async () => {
+test("a screenshot of a tab shows no secret that the person typed", async () => {
   const style = "font: 40px monospace; border: 0; outline: 0; display: block";
   const html = (value: string) =>
     `<body style="background: #fff"><input style="${style}" autocomplete="cc-number" value="${value}">`;
@@ -174,7 +174,7 @@ test("a picture of a tab shows no secret that the person typed", async () => {
   }
   expect(await read("document.querySelector('input').getAttribute('style')")).toBe(style);
 
-  // Some pages build the field anew while they are drawn, or take its looks back.
+  // Some pages recreate the field while the screenshot is taken, or reset its style.
   const picture = async () => {
     const { content, text } = await agent.call("screenshot", {});
     return text ?? (await pixelsOf(String((content![0] as { data?: string }).data))).dark;

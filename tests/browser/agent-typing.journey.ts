@@ -1,4 +1,4 @@
-/** What the agent types on real pages, and whose tab it is. */
+/** The agent's typing on real pages, and who controls a tab. */
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeAll, expect, test } from "vitest";
 import { startAgentBrowser } from "../agent-browser.ts";
@@ -14,14 +14,14 @@ beforeAll(async () => {
   ({ tabs, person, call, open, asked } = await startAgentBrowser());
 });
 
-/** What the person does on a page with their own keys and pointer. */
+/** Simulates the person's keyboard and mouse. */
 function handsOn(id: string) {
   const { contents } = tabs.inspect(id)!;
   return {
     press(text: string) {
       for (const keyCode of text) for (const type of ["keyDown", "char"] as const) contents.sendInputEvent({ type, keyCode });
     },
-    /** Clicks on a field, and leaves the caret where some code puts it. */
+    /** Clicks a field, and sets the caret with `caret`, a script. */
     async clickOn(field: string, caret = "") {
       const place = `(({ x, y }) => ({ x: x + 9, y: y + 9 }))(${field}.getBoundingClientRect())`;
       const { x, y } = await contents.executeJavaScript(place);
@@ -33,7 +33,7 @@ function handsOn(id: string) {
   };
 }
 
-test("text goes where it belongs, and never into secret fields", async () => {
+test("text is typed into the right field, and never into secret fields", async () => {
   const { type, read, find, click } =
     await open(`<input aria-label="Street" value="Main Street "><input type="date" aria-label="Day"><input type="range" aria-label="Volume"><input type="color" aria-label="Paint">
     <input type="email" aria-label="Mail" value="a@b"><input readonly aria-label="Fixed"><select aria-label="Colour"><option>Red<option value="b"> Blue </select>
@@ -74,7 +74,7 @@ test("text goes where it belongs, and never into secret fields", async () => {
   ]);
 });
 
-test("the focus is known inside closed components and editors, which take text like any other field", async () => {
+test("the focus is found inside closed shadow roots and editors, which accept text like other fields", async () => {
   const editor = `<body contenteditable aria-label='Letter' onkeydown='if (event.key === &quot;Enter&quot;) top.sent = true'><p>Dear`;
   const { type, read, click } = await open(`<html lang="en"><div id="card"></div><div id="chat"></div><script>sent = false
       const inside = (host, html) => { const root = host.attachShadow({ mode: "closed" }); root.innerHTML = html; return root.firstChild }
@@ -110,7 +110,7 @@ test("the focus is known inside closed components and editors, which take text l
   expect(await read("notes.innerText + '|' + story.innerText.replace(/\\s+/g, ' ')")).toBe("Milk|Once upon a time The end");
 });
 
-test("the agent writes on where it has put the caret in an editor", async () => {
+test("the agent continues where it has set the caret in an editor", async () => {
   const { read, find, click } =
     await open(`<html lang="en"><div id="reply" contenteditable role="textbox" aria-label="Reply"><br><br>
     On Monday Bob wrote:<blockquote>When do you come?</blockquote></div><textarea id="list" aria-label="List">Eggs</textarea>`);
@@ -126,7 +126,7 @@ test("the agent writes on where it has put the caret in an editor", async () => 
   expect(await read("list.value")).toBe("At five, or six. Eggs");
 });
 
-test("text goes above the signature that a mail comes with, and above the mail that is answered", async () => {
+test("text is inserted above the signature and the quoted text of an e-mail", async () => {
   const editor = (html: string) => `<div contenteditable role="textbox" aria-label="Mail">${html}</div>`;
   const head = "<div></div><hr><div><b>From:</b> Bob<br><b>Sent:</b> Monday</div><div>Come?</div>";
   const mails = {
@@ -159,7 +159,7 @@ test("text goes above the signature that a mail comes with, and above the mail t
   expect(await read(written)).toEqual(Object.values(mails));
 });
 
-test("the agent goes on where text was last entered in a letter, by the person or by itself", async () => {
+test("the agent continues where text was last entered in a letter, by the person or by itself", async () => {
   const signed = "<div><br></div><div>Anna, Tea Ltd</div><blockquote>When?</blockquote>";
   const { id, read, find, type } = await open(`<html lang="en"><input aria-label="To">
     <div contenteditable role="textbox" aria-label="Mail" id="mail">${signed}</div>
@@ -182,13 +182,13 @@ test("the agent goes on where text was last entered in a letter, by the person o
   expect(await type("To", "by")).toMatch(/^Typed/);
   expect(await type("Note", " Bob")).toMatch(/^Typed/);
   expect(await read("note.value")).toBe("Hi Bob\nAnna, Tea Ltd");
-  // Whoever only mends a word there doesn't go on with it.
+  // A small correction by the person doesn't block the agent's typing there.
   await clickOn("list", "list.setSelectionRange(13, 13)");
   await write("b");
   expect(await type("To", "ob")).toMatch(/^Typed/);
   expect(await type("List", " Order tiles.")).toMatch(/^Typed/);
   expect(await read("list.value")).toBe("Call the plumber. Order tiles.");
-  // Nor does it matter where in a line the word stands.
+  // The same for a correction in the middle of a line.
   expect(await type("List", "Red aples\nbread", { clear: true })).toMatch(/^Typed/);
   await clickOn("list", "list.setSelectionRange(6, 6)");
   await write("p");
@@ -203,7 +203,7 @@ test("the agent goes on where text was last entered in a letter, by the person o
   expect(asked()).toEqual([]);
 });
 
-test("code editors that take text in a hidden field have it replaced and added to", async () => {
+test("code editors with a hidden input field support replacing and appending text", async () => {
   const { type, read, find, click } = await open(`<style>#code, #other { width: 400px; height: 80px; position: relative }</style>
     <div id="code"><div style="overflow: hidden; position: absolute; width: 3px; height: 0"><textarea aria-label="Code" style="width: 1000px"></textarea></div><pre></pre></div>
     <div id="other"><div id="caret" tabindex="0" role="textbox" aria-label="Other" style="position: absolute; width: 1px; height: 16px"></div><pre style="position: absolute; inset: 0; margin: 0"></pre></div><script>
@@ -235,14 +235,14 @@ test("code editors that take text in a hidden field have it replaced and added t
     expect(await read(`${place}.innerText.trim()`)).toBe("new = 3\nmore = 4");
     expect(await click(name)).toMatch(/^Clicked/);
   }
-  // Code arrives as it was given, or is told of.
+  // Code is entered unchanged, or an error is reported.
   const python = "if tea:\n    pour()\n    drink()\nwash()";
   expect(await type("Code", python, { clear: true })).toMatch(/^Typed/);
   expect(await read("code.innerText.trim()")).toBe(python);
   expect(await type("Other", python, { clear: true })).toMatch(/^FAILED The field took only part of the text, or changed it/);
 });
 
-test("a field that makes something else of the text is told of", async () => {
+test("a field that changes the entered text is reported", async () => {
   const { type, read, click } =
     await open(`<input type="number" step="any" aria-label="Price"><input aria-label="Digits only" oninput="value = value.replace(/\\D/g, '')">
     <input aria-label="Tags" oninput="chips.append('<' + value + '>'); value = ''"><p id="chips"></p><button disabled>Save</button>`);
@@ -254,13 +254,13 @@ test("a field that makes something else of the text is told of", async () => {
   expect(await click("Save")).toMatch(/^FAILED That element is disabled/);
 });
 
-test("who types has the tab, and their words land where their own caret was", async () => {
+test("typing gives the person control of the tab, and their text is inserted at their own caret", async () => {
   const { id, read, find, click, type } = await open(`<html lang="en"><input aria-label="Town" id="town">
     <textarea aria-label="Note" id="note"></textarea><div contenteditable id="letter">Dear you</div><button onclick="this.value++" id="go">Next</button>`);
   const { press, clickOn } = handsOn(id);
   const sign = () => tabs.state(id)?.agent;
   const town = await find("Town");
-  // Whoever reads and clicks about takes nothing.
+  // Reading and clicking doesn't take control of the tab.
   await clickOn("go");
   expect(await type("Town", "Ba")).toMatch(/^Typed/);
 
@@ -270,7 +270,7 @@ test("who types has the tab, and their words land where their own caret was", as
   expect([sign(), await read("town.value")]).toEqual(["paused", "Ba"]);
   expect(await call("wait_for", { seconds: 0 })).toMatch(/^Waited/);
 
-  // They have written to the agent, and write on just as it begins.
+  // The person continues to write at the moment when the agent starts.
   for (const [field, before, written] of [
     ["note", "note.setSelectionRange(0, 0)", "See you at eight"],
     ["letter", "getSelection().collapse(letter.firstChild, 5)", "Bob and "],
@@ -282,7 +282,7 @@ test("who types has the tab, and their words land where their own caret was", as
       tabs.handBack(id);
       const typed = call("type", { ref: town, text: "Wells", clear: true });
       await pause(wait);
-      // Some keys come while those before them are only on their way into the page.
+      // Further keys arrive while earlier ones are still being sent to the page.
       for (const letter of written!.slice(1)) {
         press(letter);
         await pause(wait / 60);
@@ -299,7 +299,7 @@ test("who types has the tab, and their words land where their own caret was", as
   expect(asked()).toEqual([]);
 });
 
-test("before something is sent, the person reads what", async () => {
+test("before something is sent, the question shows its content", async () => {
   const { find, click, type } = await open(`<html lang="en"><input type="search" value="tea and more tea, please">
     <div><div contenteditable role="textbox" aria-label="Message Bob" aria-placeholder="Message Bob"></div>
       <span><button>Send</button></span></div>

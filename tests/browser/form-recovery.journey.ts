@@ -1,4 +1,4 @@
-/** What the person writes on a page where the agent works too: whatever becomes of the page, they can have it back. */
+/** Restores what the person wrote on a page that the agent or anything else closed or changed. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { WebContents } from "electron";
 import { beforeAll, beforeEach, expect, test } from "vitest";
@@ -8,7 +8,7 @@ type Started = Awaited<ReturnType<typeof startAgentBrowser>>;
 let running: Started;
 let page: Started["page"];
 let person: Started["person"];
-/** Any page of the same site, which takes what is sent to it. */
+/** Another page of the same site, which accepts any POST request. */
 let next: string;
 
 beforeAll(async () => {
@@ -33,15 +33,15 @@ async function open(html: string) {
   return url;
 }
 
-/** The person presses keys. */
+/** Types keys as the person. */
 function press(...keys: string[]) {
   for (const keyCode of keys) for (const type of ["keyDown", "char"] as const) mine().sendInputEvent({ type, keyCode });
 }
-/** One of the keys that write nothing themselves. */
+/** Presses a key that enters no character. */
 const pressKey = (key: string, code: number) =>
   mine().debugger.sendCommand("Input.dispatchKeyEvent", { type: "keyDown", key, windowsVirtualKeyCode: code });
 async function write(field: string, text: string) {
-  // As a click there does, it ends what the agent did with the caret.
+  // A click there ends the agent's control of the caret.
   mine().emit("input-event", {}, { type: "mouseDown" });
   await read(`${field}.focus()`);
   press(...text);
@@ -54,7 +54,7 @@ async function clickOn(field: string, inside = 9) {
 }
 
 async function call(name: string, args: Record<string, unknown> = {}) {
-  // Whoever has written something has the tab.
+  // The person's typing took control of the tab: return it to the agent.
   running.tabs.handBack(TAB);
   const { text = "", isError } = await running.agent.call(name, { tab_id: TAB, ...args });
   return isError ? `FAILED ${text}` : text;
@@ -64,7 +64,7 @@ const click = async (words: string) => call("click", { ref: await find(words) })
 const type = async (words: string, text: string, more = {}) => call("type", { ref: await find(words), text, ...more });
 const kept = () => running.tabs.state(TAB)?.written;
 
-/** Its site takes all that is written, for its spelling or as a preview, and keeps nothing. */
+/** The site sends all text to its server, as for a spell check or preview, but doesn't save it. */
 const letter =
   () => `<html lang="en"><a href="${next}" style="display: block">Help</a><button onclick="location = '${next}'">Deutsch</button>
   <form><textarea aria-label="Letter" id="letter" oninput="fetch('${next}', { method: 'POST', body: value })"></textarea>
@@ -95,11 +95,11 @@ async function fillIn() {
   await write("until", "0929");
   for (const at of [1, 2, 3, 4]) await write(`digit${at}`, String(at));
   await write("mail.contentDocument.body", "Hi Ann");
-  // The page has told of it all then.
+  // Afterwards, the page has reported all its text.
   await running.tabs.lost(TAB);
 }
 
-test("whatever takes a page away, what the person left in its fields can be put back, but for secrets", async () => {
+test("text in form fields can be restored however the page was closed, except secrets", async () => {
   const { tabs } = running;
   const ways: [string, () => unknown][] = [
     ["their reload", () => tabs.command(TAB, "reload")],
@@ -146,7 +146,7 @@ test("whatever takes a page away, what the person left in its fields can be put 
   expect(asked()).toEqual([]);
 });
 
-test("a page that wants its person to be asked is left with their yes, whoever leads it away", async () => {
+test("a page with a beforeunload prompt is left only with the person's confirmation, whatever navigates it", async () => {
   const { tabs } = running;
   const key = (key: string) =>
     mine().emit("before-input-event", { preventDefault() {} }, { type: "keyDown", key, control: true });
@@ -183,14 +183,14 @@ test("a page that wants its person to be asked is left with their yes, whoever l
   tabs.command(TAB, "close");
   await expect.poll(() => tabs.state(TAB)).toBe(null);
   expect(asked()).toEqual(["Leave this page?"]);
-  // A page that hangs closes, too.
+  // A page that hangs can be closed, too.
   await open("<title>Busy</title>");
   void read("for (;;);").catch(() => {});
   tabs.command(TAB, "close");
   await expect.poll(() => tabs.state(TAB), { timeout: 8_000 }).toBe(null);
 });
 
-test("whatever leaves a field at the person's own press can be put back; what they delete or search for is forgotten", async () => {
+test("text that the person's own click removed can be restored; deleted text and searches are forgotten", async () => {
   const { tabs } = running;
   const url =
     await open(`<html lang="en"><input type="search" id="search"><textarea id="other"></textarea><textarea id="again"></textarea>
@@ -205,7 +205,7 @@ test("whatever leaves a field at the person's own press can be put back; what th
       anew.value = words; anew.focus(); anew.selectionStart = words.length;
       anew.oninput = () => draw(anew.value);
     } draw("")</script>`);
-  // A field that is drawn anew for each key.
+  // A field that the page recreates after each key.
   await write("anew", "All well");
   for (const _ of "well") await pressKey("Backspace", 8);
   await write("search", "tea");
@@ -240,13 +240,13 @@ test("whatever leaves a field at the person's own press can be put back; what th
     "[search.value, other.value, again.value, post.value, draft.value, town.value, chat.textContent, letter.value, anew.value]";
   expect(await read(all)).toEqual(["", "", "", "Hello all", "I agree", "Wells", "See you", "Dear Bob", "All"]);
 
-  // A form that was sent leads back to its page.
+  // Submitting the form leads back to the same page.
   await open(`<form method="post"><textarea name="comment" id="comment"></textarea><button id="send">Post</button></form>`);
   await write("comment", "Well said");
   await clickOn("send");
   await expect.poll(() => [kept(), tabs.state(TAB)?.loading]).toEqual(["left", false]);
 
-  // The agent sends what the person agreed to part with.
+  // The person allowed the agent to send this text.
   await open(`<html lang="en"><textarea id="chat"></textarea><button onclick="chat.value = ''">Send</button>`);
   await write("chat", "See you at eight");
   person.agrees = true;
@@ -256,7 +256,7 @@ test("whatever leaves a field at the person's own press can be put back; what th
   expect(asked()).toHaveLength(1);
 });
 
-test("words that stand where others are put back change places with them, also at the address that a page has taken since", async () => {
+test("restoring text swaps it with the text that is there now, also after the page's URL has changed", async () => {
   const { tabs } = running;
   const html = `<textarea id="letter"></textarea><div contenteditable id="notes"></div>`;
   const url = await open(html);
@@ -268,7 +268,7 @@ test("words that stand where others are put back change places with them, also a
   tabs.command(TAB, "reload");
   await expect.poll(() => [kept(), tabs.state(TAB)?.loading]).toEqual(["kept", false]);
   await write("letter", "A new letter");
-  // The site brings back a newer draft by itself.
+  // The site itself restores a newer draft.
   await read("notes.textContent = 'Newer notes'");
   const both = () => read("[letter.value, notes.textContent]");
   for (const there of [
@@ -282,7 +282,7 @@ test("words that stand where others are put back change places with them, also a
   }
 });
 
-test("a letter in a window that a page opened is offered in that page's tab, and goes back into the window while that is open", async () => {
+test("text in a window that a page opened is offered in that page's tab, and restored in the window while it is open", async () => {
   const { tabs } = running;
   const compose = page(`<title>Compose</title><textarea aria-label="Letter" id="letter"></textarea>`);
   const inside = "<textarea aria-label=Letter id=letter></textarea>";
@@ -314,7 +314,7 @@ test("a letter in a window that a page opened is offered in that page's tab, and
     if (way === "site") {
       window.emit("before-input-event", { preventDefault() {} }, { type: "keyDown", key: "w", control: true });
     } else {
-      // As "Clear browsing data" does.
+      // The same as "Clear browsing data".
       running.words.forgetBut([]);
       (await tabs.unload())();
     }
@@ -326,7 +326,7 @@ test("a letter in a window that a page opened is offered in that page's tab, and
   }
 });
 
-test("what the agent types over can be had back, also on a page that was still loading or in a frame of another site", async () => {
+test("text that the agent overwrites can be restored, also on a loading page or in another site's frame", async () => {
   const { tabs } = running;
   await open("Before");
   const comment = '<body style="margin: 0"><textarea id="comment" oninput="parent.postMessage(value, `*`)"></textarea>';
@@ -348,7 +348,7 @@ test("what the agent types over can be had back, also on a page that was still l
   await expect.poll(kept).toBe(null);
   expect(await click("Letter")).toMatch(/^Clicked/);
   expect(kept()).toBe(null);
-  // A frame with a process of its own takes no press before it is drawn.
+  // A cross-process frame accepts clicks only after its first paint.
   const told = () => read("document.title");
   await expect
     .poll(
@@ -370,7 +370,7 @@ test("what the agent types over can be had back, also on a page that was still l
   await expect.poll(told).toContain("W");
 });
 
-test("of an editor that shows only the lines in sight, these can be copied and are never put in place of the whole", async () => {
+test("text of an editor that renders only visible lines can be copied, but never replaces the whole text", async () => {
   const { tabs } = running;
   const url = await open(`<div style="position: relative; width: 300px; height: 90px"><pre id="lines">first</pre>
     <div style="position: absolute; height: 0; overflow: hidden"><textarea id="code"></textarea></div></div>

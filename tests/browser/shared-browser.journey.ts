@@ -1,4 +1,4 @@
-/** The person and the agent in one browser: the real engine, its tools, and the questions that the person is asked. */
+/** The person and the agent share a browser: the real engine, its tools, and the questions to the person. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
@@ -27,13 +27,13 @@ beforeAll(async () => {
   person = await newPerson(app, "ada");
   await signIn(app, person.token);
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
-  // The first turn of an engine takes longest.
+  // An engine's first turn is the slowest.
   expect(await use(tool("tabs_list", {}))).toEqual(["No tabs are open. Call tabs_create to open one."]);
 });
 
 const tool = (name: string, args: Record<string, unknown>): ToolCall => ({ name: `velmo_browser_${name}`, args });
 let looks = 0;
-/** Has the agent make calls, side by side, and gives what it reads. */
+/** Makes the agent call tools in parallel, and returns their results. */
 async function use(...calls: ToolCall[]) {
   const number = ++looks;
   const task = await openTask(engineOf(app), app.home);
@@ -49,7 +49,7 @@ async function use(...calls: ToolCall[]) {
 
 const siteQuestion = () => until(() => app.dialog("Let Velmo Code use tea.example?"), 60_000);
 
-test("a new site is asked about once, in the person's own words for it, and 'always' is kept", async () => {
+test("a new site needs permission once, and 'always' is remembered", async () => {
   const tea = server.page("<title>Tea</title><h1>Green tea</h1>", "tea.example");
   const refused = use(tool("tabs_create", { url: tea }));
   const dialog = await siteQuestion();
@@ -60,7 +60,7 @@ test("a new site is asked about once, in the person's own words for it, and 'alw
 
   const both = use(tool("tabs_create", { url: tea }), tool("tabs_create", { url: `${tea}?2` }));
   const again = await siteQuestion();
-  // Whoever types as it opens answers nothing.
+  // Keys that the person is typing while the question opens must not answer it.
   await again.keyboard.type(" \n");
   await again.getByRole("checkbox", { name: "Always allow tea.example" }).check();
   await again.getByRole("button", { name: "Allow site" }).click();
@@ -72,7 +72,7 @@ test("a new site is asked about once, in the person's own words for it, and 'alw
   ]);
 });
 
-test("the person takes a tab over while the agent works, and gives it back", async () => {
+test("the person takes over a tab while the agent works, and returns it", async () => {
   const { page } = app;
   const url = server.page("<title>Shop</title><button onclick='document.title = `Pressed`'>Next</button>");
   const panel = page.getByRole("region", { name: "Side panel" });
@@ -115,7 +115,7 @@ test("the person takes a tab over while the agent works, and gives it back", asy
   await panel.getByText("You have taken over this tab.").waitFor();
   go();
   await until(() => expect(said[2]).toMatch(/^The user has taken over this tab/));
-  // Their next letters would go nowhere.
+  // The person's next characters would be lost.
   await until(() => expect(said[3]).toMatch(/^The user is writing in the tab that is in front/));
   await panel.getByRole("button", { name: "Hand back" }).click();
   await until(async () => expect(await panel.getByRole("status").filter({ hasText: "tab" }).count()).toBe(0));
@@ -133,7 +133,7 @@ test("the person takes a tab over while the agent works, and gives it back", asy
   await address.press("Escape");
 });
 
-test("clearing the browsing data signs out of sites, not out of Velmo, and forgets what the agent may use", async () => {
+test("clearing the browsing data signs out of sites, not out of Velmo, and revokes the agent's permissions", async () => {
   const { page } = app;
   const url = server.page(
     "<title>Club</title><body><script>document.body.textContent = document.cookie || 'Signed out'; onpagehide = () => document.cookie = 'member=1;max-age=999'; document.cookie = 'member=1;max-age=999'</script>",
@@ -153,12 +153,12 @@ test("clearing the browsing data signs out of sites, not out of Velmo, and forge
   const dialog = await siteQuestion();
   await dialog.getByRole("button", { name: "Allow site" }).click();
   await asks;
-  // The page may still have been on its way to its new self.
+  // The page may still be reloading.
   await until(async () => expect(await read()).toContain("Signed out"));
   expect(await page.evaluate(() => velmoDesktop.auth.get())).toBe(person.token);
 });
 
-test("the application ends with its window, though a page's sign-in window is still open", async () => {
+test("closing the application's window quits the application, even if a page's sign-in window is open", async () => {
   const signIn = server.page("<title>Sign in</title>");
   const url = server.page(`<title>Club</title><button onclick="open('${signIn}', '', 'width=300')">Enter</button>`);
   const tab_id = (await use(tool("tabs_create", { url })))[0]!.match(/agent-[\w-]+/)![0];

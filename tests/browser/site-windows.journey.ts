@@ -1,4 +1,4 @@
-/** Windows on a real screen: the studio's own, and those that sites open. */
+/** Windows on a real display: the studio's own, and those that websites open. */
 import { type ChildProcess, spawn } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -29,7 +29,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** What a person sees at a place of the screen: red, green and blue. */
+/** The colour of a pixel on the display: red, green and blue. */
 function colourAt(x: number, y: number): number[] {
   const picture = readFileSync(join(folder, "Xvfb_screen0"));
   const [start, line, colours] = [0, 12, 19].map((field) => picture.readUInt32BE(field * 4)) as [number, number, number];
@@ -46,7 +46,7 @@ async function visit(url: string, title: string) {
   await panel().getByRole("tab", { name: title }).waitFor();
 }
 
-test("a zoomed studio fills its window to the corner, also when that gets another size", async () => {
+test("a zoomed studio fills its whole window, also after a resize", async () => {
   const { page } = app;
   const corner = "position:fixed;right:0;bottom:0;width:40px;height:40px;background:rgb(255,0,0);z-index:99999";
   await page.evaluate((style) => {
@@ -72,7 +72,7 @@ test("a zoomed studio fills its window to the corner, also when that gets anothe
   await page.evaluate(() => document.getElementById("corner")?.remove());
 });
 
-test("a form that is sent into a new window reaches another site there", async () => {
+test("a form with a new window as its target is submitted to another site there", async () => {
   const bank = server.page("<title>Confirm your card</title>", "localhost");
   const shop = server.page(`<title>Shop</title><body style="margin:0">
     <button style="position:absolute;width:200px;height:50px" onclick="open('', 'pay', 'width=500,height=400'); card.submit()">Pay</button>
@@ -86,7 +86,7 @@ test("a form that is sent into a new window reaches another site there", async (
   await window.close();
 });
 
-test("a page that another one opened closes with its tab, as many do after a sign-in", async () => {
+test("a page that another one opened can close itself and its tab, as after a sign-in", async () => {
   const button = (does: string) =>
     `<body style="margin:0"><button style="width:200px;height:50px" onclick="${does}">Go on</button>`;
   const signIn = server.page(`<title>Sign in</title>${button("window.close()")}`);
@@ -96,13 +96,13 @@ test("a page that another one opened closes with its tab, as many do after a sig
   await tab.waitFor();
   await until(async () => {
     await pictureIn(app.page).click({ position: { x: 50, y: 25 } });
-    // Another press before that would open the next one.
+    // Wait, since a further click would open the next window.
     await tab.waitFor({ state: "detached", timeout: 8_000 });
   });
   await panel().getByRole("tab", { name: "Club", selected: true }).waitFor();
 });
 
-test("keys mean the page that they are pressed in, and a letter in a site's own window goes only with a yes", async () => {
+test("keys go to the focused page, and closing a site's window with unsaved text needs a confirmation", async () => {
   const { page } = app;
   const letter = server.page(`<title>Compose</title><body style="margin:0"><textarea style="width:400px;height:300px"
     oninput="document.title = value; onbeforeunload = (event) => event.preventDefault()"></textarea>`);
@@ -143,7 +143,7 @@ test("keys mean the page that they are pressed in, and a letter in a site's own 
   expect(await page.evaluate("globalThis.isAsBefore")).toBe(true);
 });
 
-test("the menu of a right click is one list at that place, and its choice is done", async () => {
+test("a context menu opens once, at the pointer, and its selected item runs", async () => {
   const { page } = app;
   await visit(
     server.page(

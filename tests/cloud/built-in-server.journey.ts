@@ -7,7 +7,7 @@ beforeAll(async () => {
   app = await launch();
 });
 
-test("the application signs its person in to the agents' pages", async () => {
+test("the application signs its person in to the coworkers pages", async () => {
   const token = await newAccount(app, "ann");
   await app.page.evaluate(
     ({ token, address }) => {

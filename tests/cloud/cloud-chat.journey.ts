@@ -34,12 +34,12 @@ let person: Awaited<ReturnType<typeof newPerson>>;
 beforeAll(async () => {
   ({ model, app, person } = await launchForAda({ title: "Pottery bookings" }));
 });
-// What a test that failed left unsaid would be the next one's answer.
+// Otherwise unused turns of a failed test would be the next test's answers.
 beforeEach(() => model.reset());
 
 const frame = () => app.page.frameLocator('iframe[title="App UI"]');
 const box = () => app.page.getByRole("combobox", { name: "Message" });
-/** Writes in the app as people do: without a press there, the keyboard goes back to the message. */
+/** Types into the app. The click is needed: without it, the focus returns to the message composer. */
 async function enter(label: string, words: string) {
   await frame().getByLabel(label).click();
   await frame().getByLabel(label).fill(words);
@@ -48,7 +48,7 @@ async function enter(label: string, words: string) {
 const boxHasFocus = () =>
   until(async () => expect(await box().evaluate((element) => element === document.activeElement)).toBe(true));
 
-test("a request sent to the cloud ends in an app that runs beside its chat", async () => {
+test("a request in the cloud creates an app that runs beside its chat", async () => {
   const { page } = app;
   const place = page.getByRole("button", { name: /^(Cloud|This PC|New folder)/ });
   if (!(await place.textContent())?.includes("Cloud")) {
@@ -75,7 +75,7 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
         { name: "writeFile", args: { filename: "server.js", content: SERVER } },
         { name: "writeFile", args: { filename: "client.jsx", content: PAGE } },
       ],
-      // Real code takes its time, and is on screen meanwhile.
+      // Holds the tool call while its code is being streamed.
       callsUntil: written,
     },
     { calls: [{ name: "verifyApp", args: {} }] },
@@ -92,7 +92,7 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
   write();
   await page.getByText("Nearly there.").waitFor();
   expect(checked).toMatch(/Add booking/);
-  // What was tried left nothing behind.
+  // The trial run left no data behind.
   expect(await frame().getByRole("listitem").count()).toBe(0);
   await look(page, "1-working");
   goOn();
@@ -103,7 +103,7 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
   await frame().getByRole("listitem").filter({ hasText: "Ines" }).waitFor();
   await look(page, "2-running");
 
-  // The app would go with the answer that made it.
+  // Regenerating would delete the app that the answer created.
   await page.getByRole("button", { name: "Regenerate response" }).click();
   const question = page
     .getByRole("dialog", { name: "Answer again?" })
@@ -116,7 +116,7 @@ test("a request sent to the cloud ends in an app that runs beside its chat", asy
   await frame().getByRole("listitem").filter({ hasText: "Ines" }).waitFor();
 });
 
-test("what the agent made is accepted under the running app, and taken back again", async () => {
+test("the agent's changes are accepted while the app is running, and undone", async () => {
   const { page } = app;
   await enter("Who", "half a name");
   await page.getByRole("button", { name: "Accept changes" }).click();
@@ -126,7 +126,7 @@ test("what the agent made is accepted under the running app, and taken back agai
   expect(await frame().getByLabel("Who").inputValue()).toBe("half a name");
   await frame().getByText("Ines").waitFor();
 
-  // Undone, the changes wait in the chat again, with what was entered; a fresh page knows it.
+  // After an undo, the changes are proposed in the chat again, with the entered data, also after a reload.
   const undo = page.getByRole("button", { name: "Undo", exact: true });
   await undo.click();
   await page.getByText("Until then, nobody else has “Class bookings”.").waitFor();
@@ -162,7 +162,7 @@ test("what the agent made is accepted under the running app, and taken back agai
   expect(await frame().getByText("Noor").count()).toBe(0);
 });
 
-test("a message written while the server is away is sent once when it is back", async () => {
+test("a message written while the server is unreachable is sent once after the reconnect", async () => {
   const { page } = app;
   const line = await slowLine(page);
   await page.reload();
@@ -170,7 +170,7 @@ test("a message written while the server is away is sent once when it is back", 
   await box().fill("The password is Rosebud7!");
   const mend = line.cut();
   killServer(app);
-  // What waits lies on the disk, where no password may be.
+  // Queued messages are stored on disk, where passwords must not be.
   await box().press("Enter");
   await page.getByText(/Send this again once/).waitFor();
   expect(await box().inputValue()).toBe("The password is Rosebud7!");
@@ -185,7 +185,7 @@ test("a message written while the server is away is sent once when it is back", 
   expect(await box().inputValue()).toBe("");
 });
 
-test("a waiting message that is taken back is in the box, or was sent by another window in that moment", async () => {
+test("a queued message that is cancelled returns to the composer, unless another window has just sent it", async () => {
   const { page } = app;
   await withoutServer(app, async () => {
     await page.getByText("Connection lost").waitFor();
@@ -206,7 +206,7 @@ test("a waiting message that is taken back is in the box, or was sent by another
         return () => {
           if (isSent) localStorage.removeItem(key);
           sending.resolve();
-          // Whoever waits for its turn has it first.
+          // Requests that already wait for the lock get it first.
           return navigator.locks.request(key, () => {});
         };
       }, isSent);
@@ -221,7 +221,7 @@ test("a waiting message that is taken back is in the box, or was sent by another
   await box().fill("");
 });
 
-test("a message that is too long stays in the box", async () => {
+test("a message that is too long stays in the composer", async () => {
   const long = "word ".repeat(40_001);
   await box().fill(long);
   await box().press("Enter");
@@ -230,7 +230,7 @@ test("a message that is too long stays in the box", async () => {
   await box().fill("");
 });
 
-test("an earlier prompt is written anew, and an answer comes again", async () => {
+test("an earlier prompt is edited, and an answer is regenerated", async () => {
   const { page } = app;
   const log = page.getByRole("log");
   model.say({ text: "Seven, now." });
@@ -254,7 +254,7 @@ test("an earlier prompt is written anew, and an answer comes again", async () =>
   await until(async () => expect(await log.getByText("Seven, now.").count()).toBe(0));
   await log.getByText("And today?").hover();
   await log.getByRole("button", { name: "Edit prompt" }).last().click();
-  // What is left stays: the half thought, and of the earlier message only what was changed.
+  // The draft and the edit of the earlier message survive a reload.
   await page.reload();
   await until(async () => expect(await box().inputValue()).toBe("Half a thought"));
   await log.getByText("And today?").hover();
@@ -274,7 +274,7 @@ test("an earlier prompt is written anew, and an answer comes again", async () =>
   await until(async () => expect(await box().inputValue()).toBe(`${both}\n\nAnd on Monday?`));
 });
 
-test("what the agent proposes to ask next is said once, behind the chat, while an earlier prompt is written anew", async () => {
+test("suggested follow-up prompts are shown once, after the chat, while an earlier prompt is edited", async () => {
   const { page } = app;
   const log = page.getByRole("log");
   await box().fill("");
@@ -293,7 +293,7 @@ test("what the agent proposes to ask next is said once, behind the chat, while a
   expect(await log.getByText("How many came?").count()).toBe(1);
   expect(await box().inputValue()).toBe("How many came in May?");
 
-  // Escape closes what is open, then gives the message up, and that can be taken back.
+  // Escape closes the popup, then discards the edit, which can be undone.
   const rewritten = "How many came in May? https://";
   await box().press("End");
   await box().pressSequentially(" https://");
@@ -307,7 +307,7 @@ test("what the agent proposes to ask next is said once, behind the chat, while a
   await box().fill("");
 });
 
-test("an agent gets the connection that it asks for, and changes something there only with the person's word", async () => {
+test("an agent gets the connection that it requests, and changes something there only with the person's approval", async () => {
   const { page } = app;
   const another = await connectAs(app, person.token);
   const { url } = await another.account.connectAccount("sample-drive");
@@ -336,7 +336,7 @@ test("an agent gets the connection that it asks for, and changes something there
     await page.frameLocator('iframe[title="Resource configurator"]').getByText("Cardamom buns").click();
     await dialog.getByRole("button", { name: "Add connection" }).click();
   }
-  // The server makes the connection and fails to hand it to the agent: the request waits on, and nothing is there twice.
+  // The server creates the connection but fails to give it to the agent: the request stays open, and nothing is duplicated.
   let accept = "acceptNothing";
   await page.routeWebSocket(/\/api$/, (socket) => {
     const server = socket.connectToServer();
@@ -366,7 +366,7 @@ test("an agent gets the connection that it asks for, and changes something there
   await page.getByText("Mended.").waitFor();
 });
 
-test("a table of ten thousand rows and a photo get into an app as they are, and the chat goes on", async () => {
+test("a table of ten thousand rows and a photo are passed to an app unchanged, and the chat continues", async () => {
   const { page } = app;
   const server = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
@@ -410,7 +410,7 @@ document.querySelector("img").src = photo;`;
   await box().fill("Put our customers into an app, with the photo");
   await box().press("Enter");
   await page.getByText("All are in.").waitFor();
-  // The page was there before them.
+  // The app was open before the data arrived.
   await frame().getByRole("heading", { name: "10000 customers" }).waitFor();
   await page.getByRole("button", { name: "Accept changes" }).click();
   await page.getByText("accepted changes").first().waitFor();
@@ -425,7 +425,7 @@ document.querySelector("img").src = photo;`;
   await page.getByText("You are welcome.").waitFor();
 });
 
-test("whoever comes back goes on with their last conversation, and begins another only when they want to", async () => {
+test("a returning person continues their last conversation, and starts another only when they want to", async () => {
   const { page } = app;
   const chat = page.getByRole("region", { name: "Chat" });
   const workspace = page.url().replace(/\?.*/, "");
@@ -452,12 +452,12 @@ test("whoever comes back goes on with their last conversation, and begins anothe
   await look(page, "9-second-conversation");
   await chat.getByRole("button", { name: "Back to conversations" }).click();
   await until(async () => expect(await chat.getByRole("region", { name: "Today" }).getByRole("listitem").count()).toBe(2));
-  // The list has an address, too.
+  // The chat list has its own URL.
   await page.reload();
   await chat.getByRole("region", { name: "Today" }).waitFor();
 });
 
-test("an answer that comes while the person is elsewhere is marked in the list of tasks until they look", async () => {
+test("an answer that arrives while another page is open marks the chat in the list until it is opened", async () => {
   const { page } = app;
   await page.goto(page.url().replace(/\?.*/, ""));
   let goOn = () => {};
@@ -481,7 +481,7 @@ test("an answer that comes while the person is elsewhere is marked in the list o
   await page.getByText("Counting.").waitFor();
 });
 
-test("whoever reads back through a long chat keeps their place while earlier messages come", async () => {
+test("the scroll position in a long chat is kept while earlier messages load", async () => {
   const { page } = app;
   const another = await connectAs(app, person.token);
   const workspace = await another.account.newBrimlo();
@@ -502,7 +502,7 @@ test("whoever reads back through a long chat keeps their place while earlier mes
   const place = await log.locator(`[data-message-sequence="${read}"]`).boundingBox();
   expect(Math.abs(place!.y - list.y)).toBeLessThan(100);
 
-  // A link to an early message opens the chat there.
+  // A link to an early message opens the chat at that message.
   await goTo(page, "/");
   await goTo(page, `${address}?chat=${chat}&m=5`);
   await until(async () => {
@@ -511,7 +511,7 @@ test("whoever reads back through a long chat keeps their place while earlier mes
   });
 });
 
-test("an app that hangs while it is tried out leaves the one on screen alone", async () => {
+test("an app that hangs during the agent's test doesn't affect the one on screen", async () => {
   const { page } = app;
   const client = `document.body.innerHTML = '<input aria-label="Note"><button>Add note</button>';
 document.querySelector("button").onclick = () => { for (;;); };`;
@@ -547,7 +547,7 @@ document.querySelector("button").onclick = () => { for (;;); };`;
   await boxHasFocus();
 });
 
-test("an app that doesn't start is repaired by a press, and a fault that comes again and again is one", async () => {
+test("an app that doesn't start is repaired after one click, and a repeated error is listed once", async () => {
   const { page } = app;
   const write = (content: string) => ({ calls: [{ name: "writeFile", args: { filename: "client.js", content } }] });
   model.say(
@@ -568,7 +568,7 @@ test("an app that doesn't start is repaired by a press, and a fault that comes a
   await frame().getByText("Monday: Ines").waitFor();
   await page.waitForTimeout(500);
   const captured = page.getByRole("button", { name: "Send 1 captured error to chat" });
-  // It says where, and not the app's whole code.
+  // Shows the error's position, but not the app's whole code.
   await captured.hover();
   await page
     .getByText(/No clock\s+at app\.js:\d+:\d+$/)
@@ -580,7 +580,7 @@ test("an app that doesn't start is repaired by a press, and a fault that comes a
   await boxHasFocus();
 });
 
-test("a chat goes on with the model that answered in it, and a command stays where it was written", async () => {
+test("a chat keeps its model, and a command stays at its place in the text", async () => {
   const { page } = app;
   model.say({ text: "Eight classes." });
   const { account } = await connectAs(app, person.token);
@@ -599,17 +599,17 @@ test("a chat goes on with the model that answered in it, and a command stays whe
   await look(page, "7-command");
 });
 
-test("people are asked how an answer was where somebody reads what they say, and nowhere else", async () => {
+test("feedback on answers is requested only if analytics are configured and allowed", async () => {
   const { page } = app;
   const feedback = page.getByRole("region", { name: "Answer feedback" });
   const answered = async (words: string) => {
-    // It would be the third answer since the last question.
+    // The next answer is the third since the last request for feedback.
     await page.evaluate(() => localStorage.setItem("velmo:answer-feedback", '{"finished":2}'));
     model.say({ text: words });
     await box().fill("And on Sunday?");
     await box().press("Enter");
     await page.getByText(words).waitFor();
-    // Until the answer is whole, it belongs to the one before.
+    // Until the answer is complete, the button belongs to the previous one.
     await until(async () => expect(await page.getByRole("button", { name: "Regenerate response" }).isEnabled()).toBe(true));
   };
   const sent: Record<string, unknown>[] = [];
@@ -637,7 +637,7 @@ test("people are asked how an answer was where somebody reads what they say, and
   ]);
 });
 
-test("activity that can't be loaded never says that there is nothing, and shows the part that came", async () => {
+test("activity that can't be loaded isn't shown as empty, and the loaded part is shown", async () => {
   const { page } = app;
   await showPart(page, "activity");
   const activity = page.getByRole("dialog", { name: "Activity" });
@@ -646,7 +646,7 @@ test("activity that can't be loaded never says that there is nothing, and shows 
   expect(await activity.getByText("Nothing to review").count()).toBe(0);
   await activity.getByRole("button", { name: "Try again" }).click();
 
-  // A rule that the server refuses is asked about on; once it stands, no other question offers it.
+  // If the server rejects a rule, the question stays open. After it succeeds, no other question offers the rule.
   const always = activity.getByRole("button", { name: "Always approve" });
   await until(async () => expect(await always.count()).toBe(2));
   await always.first().click();
@@ -670,7 +670,7 @@ test("activity that can't be loaded never says that there is nothing, and shows 
   expect(await activity.getByText("could not be loaded").count()).toBe(0);
 });
 
-test("templates that can't be listed are not said to be none", async () => {
+test("templates that can't be listed are not shown as an empty list", async () => {
   const { page } = app;
   await showPart(page, "templates");
   const templates = page.getByRole("dialog", { name: "Templates" });

@@ -41,7 +41,7 @@ class Nothing extends RpcTarget {
   ready() {}
 }
 
-/** Writes an app's files as a person would in the code view. */
+/** Writes an app's files, as in the code view. */
 async function writeCode(workspace: RpcStub<Workspace>, appId: number, files: Record<string, string>) {
   const code = new Y.Doc();
   for (const [name, text] of Object.entries(files)) code.getMap(String(appId)).set(name, new Y.Text(text));
@@ -65,7 +65,7 @@ beforeAll(async () => {
 
 const frame = () => app.page.frameLocator('iframe[title="App UI"]');
 
-test("a workspace opens with its app running, shut in, and what is typed there outlives the server's end", async () => {
+test("a workspace opens with its app in a sandbox, and input survives a crash of the server", async () => {
   const { page } = app;
   const line = await slowLine(page);
   const toldOfFile = page.waitForEvent("console", (message) => message.text().startsWith("App pages can't save files."));
@@ -79,7 +79,7 @@ test("a workspace opens with its app running, shut in, and what is typed there o
   await frame().getByRole("link", { name: "Write to Noor" }).click();
   await until(() => expect(app.opened()).toContain("mailto:noor@example.com"));
 
-  // Pressed once the page knows: a server that is killed in that very moment may have counted without a note of it.
+  // Wait until the page knows that it is offline: a server killed during the call may have handled it without storing the result.
   const mend = line.cut();
   killServer(app);
   await page.getByText("Connection lost").waitFor();
@@ -89,7 +89,7 @@ test("a workspace opens with its app running, shut in, and what is typed there o
   expect(await frame().getByLabel("Name").inputValue()).toBe("half a name");
 });
 
-test("the pane is closed, full, and as the person left it", async () => {
+test("the pane can be closed and maximized, and its state is restored", async () => {
   const { page } = app;
   await page.getByRole("button", { name: "Enter full screen" }).click();
   await page.getByRole("dialog", { name: "App full screen" }).waitFor();
@@ -105,7 +105,7 @@ test("the pane is closed, full, and as the person left it", async () => {
     .first()
     .waitFor();
 
-  // Not "Delete workspace", which lies in the same place.
+  // The focus must not move to "Delete workspace", which is in the same place.
   const opener = page.getByRole("button", { name: "Open side panel" });
   await opener.press("Enter");
   await page.locator("input:focus").waitFor();
@@ -113,7 +113,7 @@ test("the pane is closed, full, and as the person left it", async () => {
   await page.locator(":focus").and(opener).waitFor({ timeout: 3_000 });
 });
 
-test("an app runs in a window of its own", async () => {
+test("an app opens in its own window", async () => {
   const { page, browser } = app;
   await page.getByRole("button", { name: "Open preview in new tab" }).click();
   const other = await until(() => {
@@ -130,7 +130,7 @@ test("an app runs in a window of its own", async () => {
   await other.close();
 });
 
-test("an app becomes a website that anyone opens, and is taken down again", async () => {
+test("an app is published as a public website, and unpublished", async () => {
   const { page } = app;
   const dialog = page.getByRole("dialog");
   const address = dialog.getByLabel("Address");
@@ -142,7 +142,7 @@ test("an app becomes a website that anyone opens, and is taken down again", asyn
   await address.fill(" My-Counter ");
   await dialog.getByRole("button", { name: "Publish", exact: true }).click();
   await page.getByText("Site published").waitFor();
-  // What somebody changes elsewhere is true here, too.
+  // Changes from another device are shown here.
   const { account } = await connectAs(app, person.token);
   const workspace = (await account.openBrimlo(id)) as unknown as RpcStub<Workspace>;
   const told = page.getByRole("link", { name: "your website" });
@@ -159,7 +159,7 @@ test("an app becomes a website that anyone opens, and is taken down again", asyn
     await site.goto(url);
     await site.getByRole("button", { name: "Add one" }).click();
     await site.getByText(/^Sum \d/).waitFor();
-    // Script on the page tries for a session of the studio, under its own name and the server's.
+    // Scripts on the published page try to open a session of the studio, with both hosts.
     const opened = await site.evaluate(
       (names) =>
         Promise.all(
@@ -198,7 +198,7 @@ test("an app becomes a website that anyone opens, and is taken down again", asyn
   }
 });
 
-test("an app becomes a template, and a template another app", async () => {
+test("an app becomes a template, and the template another app", async () => {
   const { page } = app;
   const dialog = page.getByRole("dialog");
   await page.getByRole("button", { name: "Templates" }).click();
@@ -237,13 +237,13 @@ test("an app becomes a template, and a template another app", async () => {
   await page.getByRole("heading", { name: "Tally" }).waitFor();
   await page.getByRole("button", { name: "Create App" }).click();
   await page.waitForURL(/\/workspace\//);
-  // It begins with nothing stored.
+  // The new app starts without data.
   await frame().getByRole("button", { name: "Add one" }).click();
   await frame().getByText("Sum 1").waitFor();
   expect(page.url()).not.toContain(id);
 });
 
-test("an app that logs without end leaves the studio free", async () => {
+test("an app with endless log output doesn't slow the studio down", async () => {
   const { page } = app;
   const { account } = await connectAs(app, person.token);
   const workspace = (await account.openBrimlo(id)) as unknown as RpcStub<Workspace>;
@@ -260,7 +260,7 @@ test("an app that logs without end leaves the studio free", async () => {
   await workspace.getBrimlo(loop).remove();
 });
 
-test("what can't be opened says why", async () => {
+test("a workspace that can't be opened shows the reason", async () => {
   const { page } = app;
   await goTo(page, "/workspace/nothing-here");
   await page.getByRole("heading", { name: "Workspace not found" }).waitFor();
@@ -269,7 +269,7 @@ test("what can't be opened says why", async () => {
   await until(() => expect(page.url()).not.toContain("share"));
 });
 
-test("the page that apps are written into stays blank when it is opened by itself", async () => {
+test("the frame page for apps stays blank if it is opened directly", async () => {
   const { page } = app;
   await page.goto("http://velmo-app.localhost/brimlo-frame.html");
   const found = await page.evaluate(async () => {

@@ -18,7 +18,7 @@ const FILES = {
   "old.js": `keep();\n${LINES.join("\n")}\nend();\n`,
 };
 
-/** The accepted code, as another device of the person has it. */
+/** The accepted code, as another device of the person receives it. */
 class Copy extends RpcTarget {
   #document = new Y.Doc();
   root = "";
@@ -26,7 +26,7 @@ class Copy extends RpcTarget {
     Y.applyUpdate(this.#document, update);
   }
   ready() {}
-  /** The edit that gives a file another name, or none. */
+  /** An update that renames a file, or deletes it. */
   static without(copy: Copy, name: string, next?: string) {
     const before = Y.encodeStateVector(copy.#document);
     const files = copy.#document.getMap<Y.Text>(copy.root);
@@ -70,7 +70,7 @@ async function openFile(page: Page, name: string) {
   return editor(page, name);
 }
 
-/** What the model waits for, until the test opens it. */
+/** A promise that the test resolves, to pause the model. */
 function gate() {
   let open = () => {};
   const opened = new Promise<void>((resolve) => {
@@ -79,7 +79,7 @@ function gate() {
   return { opened, open };
 }
 
-/** The controls that can't be pressed while a message is shown. */
+/** The controls that are covered while a toast is shown. */
 const coveredByMessages = (page: Page) =>
   page.evaluate(() => {
     const [message, ...others] = [...document.querySelectorAll(".ui-toast")].map((toast) => toast.getBoundingClientRect());
@@ -93,7 +93,7 @@ const coveredByMessages = (page: Page) =>
       .map((control) => control.ariaLabel ?? control.textContent);
   });
 
-test("what is typed in one window appears in the other, also between the line ends of Windows", async () => {
+test("text typed in one window appears in the other, also in files with CRLF line endings", async () => {
   const { page } = app;
   const other = await page.context().newPage();
   await other.goto(address);
@@ -111,11 +111,11 @@ test("what is typed in one window appears in the other, also between the line en
   await until(() => expect(Copy.text(copy, "notes.md")).toBe("First line\r\nNew\r\nSecond\r\nThird\r\nLast"));
   await editor(page, "notes.md").getByText("Last").waitFor();
 
-  // Each file has a way back of its own.
+  // Each file has its own undo history.
   await openFile(page, "client.js");
   await page.keyboard.press("Control+z");
   await openFile(page, "notes.md");
-  // What was typed slowly goes in several steps.
+  // Slow typing creates several undo steps.
   await until(async () => {
     await page.keyboard.press("Control+z");
     expect(Copy.text(copy, "notes.md")).toBe("First\r\nSecond\r\nThird\r\nLast");
@@ -124,7 +124,7 @@ test("what is typed in one window appears in the other, also between the line en
   await other.close();
 });
 
-test("what a chat changes is followed as it is written, seen as a diff, and written in before it is accepted", async () => {
+test("a chat's code changes are shown while they are written, and as a diff, and can be edited before they are accepted", async () => {
   const { page } = app;
   const watched = gate();
   const greeting = `${"// A longer greeting for everybody who comes by.\n".repeat(8)}document.body.textContent = 'Good morning';\n`;
@@ -148,7 +148,7 @@ test("what a chat changes is followed as it is written, seen as a diff, and writ
   await look(page, "streaming");
   await editor(page, "client.js").click();
   await page.keyboard.type("not now");
-  // A file that the person picked stays open, and so does the view in which they type.
+  // A file that the person opened stays open, and so does the editor in which they type.
   await file(page, "notes.md").click();
   watched.open();
   await page.getByText("It says good morning now.").waitFor();
@@ -187,7 +187,7 @@ test("what a chat changes is followed as it is written, seen as a diff, and writ
   await page.getByText("Unchanged", { exact: true }).waitFor();
 });
 
-test("a word that is typed while an agent writes other files keeps its order", async () => {
+test("typing keeps its order while an agent writes other files", async () => {
   const { page } = app;
   const [begun, watched] = [gate(), gate()];
   const write = { name: "writeFile", args: { filename: "long.txt", content: "One line more.\n".repeat(20) } };
@@ -213,7 +213,7 @@ test("a word that is typed while an agent writes other files keeps its order", a
   await until(() => expect(Copy.text(copy, "notes.md")).toMatch(/^todayFirst\r\n/));
 });
 
-test("what is written while the server is away is saved when it is back, also by the next page", async () => {
+test("edits made while the server is unreachable are saved after the reconnect, also by the next page", async () => {
   const { page } = app;
   const before = Copy.text(copy, "client.js");
   await goTo(page, `${new URL(address).pathname}?chat=all`);
@@ -234,7 +234,7 @@ test("what is written while the server is away is saved when it is back, also by
   again.end();
 });
 
-test("what one window has under way is left to it by the others, and sent by them once it is gone", async () => {
+test("unsent edits of one window are left to it by other windows, and sent by them after it has closed", async () => {
   const context = app.page.context();
   const [writer, other] = [await context.newPage(), await context.newPage()];
   let sent = 0;
@@ -253,7 +253,7 @@ test("what one window has under way is left to it by the others, and sent by the
       Object.keys(localStorage).flatMap((key) => (key.startsWith("velmo:unsent-code:") ? localStorage[key] : [])),
     );
   await writer.keyboard.press("Control+Home");
-  // The next words wait for the answer to the first.
+  // Further edits wait for the response to the first one.
   line.hold("updateCode");
   await writer.keyboard.type("// one");
   await until(async () => expect(await kept()).toHaveLength(1));
@@ -267,7 +267,7 @@ test("what one window has under way is left to it by the others, and sent by the
   await other.close();
 });
 
-test("whoever writes in a file goes on when somebody else renames or deletes it, with every letter; what is too large is refused by itself", async () => {
+test("typing continues while another person renames or deletes the file, without lost characters; only edits that are too large are rejected", async () => {
   const { page } = app;
   const again = await connectAs(app, person.token);
   const opened = again.account.openBrimlo(address.split("/").at(-1)!) as unknown as RpcStub<Workspace>;
@@ -290,7 +290,7 @@ test("whoever writes in a file goes on when somebody else renames or deletes it,
   await typing;
   await until(() => expect(Copy.text(saved, "client.js")).toContain(words));
 
-  // A slow line, and a colleague who deletes the file in mid-sentence.
+  // A slow connection, and a colleague who deletes the file while the person types.
   await slowLine(page, 80);
   await page.reload();
   await openFile(page, "client.js");
@@ -318,7 +318,7 @@ test("whoever writes in a file goes on when somebody else renames or deletes it,
   again.end();
 });
 
-test("files are made, renamed and deleted, and one that others delete can be put back", async () => {
+test("files are created, renamed and deleted, and a file that another person deleted can be restored", async () => {
   const { page } = app;
   const again = await connectAs(app, person.token);
   const other = again.account.newBrimlo() as unknown as RpcStub<Workspace>;
@@ -338,7 +338,7 @@ test("files are made, renamed and deleted, and one that others delete can be put
 
   await act("index.html", "Delete");
   await said("Cannot delete the last remaining file");
-  // A message stays while the keyboard is in it.
+  // A toast stays while it contains the focus.
   await page.getByRole("region", { name: "Notifications" }).getByRole("button", { name: "Dismiss" }).last().focus();
   const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
   for (const [width, height] of [
@@ -377,7 +377,7 @@ test("files are made, renamed and deleted, and one that others delete can be put
   await look(page, "removed");
   await page.getByRole("button", { name: "Put it back" }).click();
   await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
-  // Whoever goes on writing wants it back, too.
+  // A person who continues to type can restore the file, too.
   await editor(page, "lib/b.js").click();
   await page.keyboard.press("Control+End");
   await other.updateCode(Copy.without(taken, "lib/b.js"));

@@ -33,7 +33,7 @@ beforeAll(async () => {
   address = `/workspace/${id}`;
 });
 
-/** What somebody writes at the beginning of the file. */
+/** An update that inserts text at the start of the file. */
 function written(words: string): Uint8Array {
   const copy = new Y.Doc();
   Y.applyUpdate(copy, Y.encodeStateAsUpdate(code));
@@ -42,7 +42,7 @@ function written(words: string): Uint8Array {
   return Y.encodeStateAsUpdate(copy, before);
 }
 
-test("whoever discards what a colleague is writing hears whose it is, and both have the way back", async () => {
+test("discarding a colleague's unfinished edits names the colleague, and both can undo it", async () => {
   const { page } = app;
   await hers.updateCode(written("// by noor\n"), 0);
   await goTo(page, address);
@@ -72,14 +72,14 @@ test("whoever discards what a colleague is writing hears whose it is, and both h
   await expect(hers.discardChatDraftChanges(0)).rejects.toThrow("What ada wrote here");
   await hers.discardChatDraftChanges(0, { acceptLoss: true });
   await page.getByText("noor discarded the code that you were writing").waitFor();
-  // The same for whoever comes back later.
+  // The same after a reload.
   await page.reload();
   await putBack("noor discarded what you wrote");
   await page.getByRole("tab", { name: "Code" }).click();
   await text.getByText("// by ada").waitFor();
 });
 
-test("whoever writes in a conversation's code keeps their place while a colleague renames the file there", async () => {
+test("the caret stays in place while a colleague renames the file in the same chat", async () => {
   const { page } = app;
   const chat = await workspace.newChat("Names", null);
   const copy = new Y.Doc();
@@ -123,7 +123,7 @@ test("whoever writes in a conversation's code keeps their place while a colleagu
   await workspace.deleteChat(chat, { acceptLoss: true });
 });
 
-test("what somebody writes in a conversation outlasts it, also without a connection", async () => {
+test("code that was being written in a deleted chat is moved to a new one, including offline edits", async () => {
   const { page } = app;
   const chat = await workspace.newChat("Opening hours", null);
   await goTo(page, `${address}?chat=${chat}`);
@@ -145,7 +145,7 @@ test("what somebody writes in a conversation outlasts it, also without a connect
   await look(page, "heir");
 });
 
-test("a conversation of several people says who wrote, and which app it would change; a link in an answer leads to another workspace", async () => {
+test("a chat of several people shows authors and affected apps, and a link in an answer opens another workspace", async () => {
   const { page } = app;
   const chat = await workspace.newChat("What shall we change?", null);
   const other = (await noor.account.newBrimlo()) as unknown as RpcStub<Workspace>;
@@ -166,7 +166,7 @@ test("a conversation of several people says who wrote, and which app it would ch
   await page.getByRole("heading", { name: "Crumb & Co" }).waitFor();
 });
 
-test("an app that moves the focus gets the keyboard by a click, and not while somebody writes elsewhere", async () => {
+test("an app that moves the focus gets it only after a click, and not while the person types elsewhere", async () => {
   const { page } = app;
   const made = await workspace.createBrimlo("Live list");
   const next = new Y.Doc();
@@ -192,7 +192,7 @@ test("an app that moves the focus gets the keyboard by a click, and not while so
   await seen.click();
   await page.keyboard.type("mine");
   expect(await seen.inputValue()).toBe("mine");
-  // Whoever goes on elsewhere at once takes the keyboard along.
+  // If the person clicks elsewhere, the focus stays there.
   for (const pressed of [seen, page.frameLocator('iframe[title="App UI"]').getByRole("button", { name: "Add" })]) {
     await pressed.click();
     await box.click();
@@ -202,7 +202,7 @@ test("an app that moves the focus gets the keyboard by a click, and not while so
   }
   await box.fill("");
 
-  // There are ways to the focus that no app can be kept from, and people pause while they write.
+  // An app can take the focus in ways that can't be blocked, also during a pause in typing.
   const code = (await workspace.createBrimlo("Thief")) as typeof made;
   const thief = new Y.Doc();
   const text = `document.body.innerHTML = "<label>Name <input></label><button>Start</button>";
@@ -220,7 +220,7 @@ test("an app that moves the focus gets the keyboard by a click, and not while so
   await box.fill("");
 });
 
-test("deleting a conversation or the workspace names the people, and what they haven't saved", async () => {
+test("deleting a chat or the workspace names the members and their unsaved work", async () => {
   const { page } = app;
   await hers.updateCode(written("// also by noor\n"), 0);
   await page.getByRole("button", { name: "Delete workspace" }).click();
@@ -229,7 +229,7 @@ test("deleting a conversation or the workspace names the people, and what they h
   await question.getByRole("button", { name: "Cancel" }).click();
 });
 
-test("inviting a colleague again takes none of their rights unasked", async () => {
+test("inviting a member again reduces their role only after a confirmation", async () => {
   const { page } = app;
   await page.getByRole("button", { name: "Share workspace" }).click();
   const dialog = page.getByRole("dialog", { name: "Share “Harbour Bakery”" });
@@ -247,7 +247,7 @@ test("inviting a colleague again takes none of their rights unasked", async () =
   await until(async () => expect(await role()).toBe("use"));
 });
 
-test("who may only use the apps from now on is told so, and takes along what they hadn’t sent", async () => {
+test("a member whose role is reduced to the apps is told so, and can copy their unsent text", async () => {
   const { page } = app;
   await workspace.addCollaborator("noor", "build");
   await signIn(app, noor.token);

@@ -19,7 +19,7 @@ beforeAll(async () => {
 const load = (path: string) => page.goto(`http://velmo-app.localhost${path}`);
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: typeof name === "string" });
 const connected = () => page.getByRole("region", { name: "Connected" });
-/** Presses what opens a service's page, and gives that page. */
+/** Returns the external page that the click opens. */
 async function vendorPage(press: () => Promise<unknown>): Promise<Page> {
   const opened = app.browser.contexts()[0]!.waitForEvent("page");
   await press();
@@ -29,9 +29,9 @@ async function vendorPage(press: () => Promise<unknown>): Promise<Page> {
 }
 const gone = (popup: Page) => popup.isClosed() || popup.waitForEvent("close");
 
-test("a service is connected on its own page, and its account is widened, renewed and disconnected", async () => {
+test("a service is connected on its own page, and its account gets more resources, is renewed and disconnected", async () => {
   await goTo(page, "/gatekeepers");
-  // Calling it off there changes nothing.
+  // Cancelling changes nothing.
   let popup = await vendorPage(() => button("Connect Document").click());
   expect(await popup.getByRole("checkbox").count()).toBe(2);
   await popup.getByRole("button", { name: "Cancel" }).click();
@@ -41,7 +41,7 @@ test("a service is connected on its own page, and its account is widened, renewe
   await popup.getByLabel("Account").fill("ada@example.com");
   await popup.getByRole("button", { name: "Connect" }).click();
   await gone(popup);
-  // It appears by itself, and only what was asked for is granted.
+  // The account appears without a reload, and only the requested resources are granted.
   await connected().getByText("ada@example.com").waitFor();
   expect(await connected().getByRole("button").count()).toBe(1);
   await button("Connect Folder").waitFor();
@@ -70,7 +70,7 @@ test("a service is connected on its own page, and its account is widened, renewe
   await page.getByText("Not connected").waitFor();
 });
 
-test("the person chooses what a service may reach, and a blocked window leaves the dialog open", async () => {
+test("the person selects the resources of a service, and a blocked popup leaves the dialog open", async () => {
   await goTo(page, "/gatekeepers?connector=sample-drive");
   await button("Connect Sample Drive").click();
   const dialog = page.getByRole("dialog", { name: "Connect Sample Drive" });
@@ -94,7 +94,7 @@ test("the person chooses what a service may reach, and a blocked window leaves t
   await until(async () => expect(await dialog.isVisible()).toBe(false));
 });
 
-test("a new connection reaches exactly what the person picks on the service's own page", async () => {
+test("a new connection has access only to what the person picks on the service's own page", async () => {
   const { url } = await person.account.connectAccount("sample-drive");
   const form = new URLSearchParams({ name: "ada@example.com", allow: "https://drive.example/documents/:document" });
   await fetch(url, { method: "POST", body: form });
@@ -110,7 +110,7 @@ test("a new connection reaches exactly what the person picks on the service's ow
   await picker.getByText("Cardamom buns").waitFor();
   expect(await add.isDisabled()).toBe(true);
 
-  // However tall it makes itself, it is cut off at the form's edge, and the buttons stay in reach.
+  // However tall the frame makes itself, it is clipped at the form's edge, and the buttons stay usable.
   const inside = await frame.elementHandle().then((element) => element!.contentFrame());
   const isCovered = () =>
     add.evaluate((element) => {
@@ -118,7 +118,7 @@ test("a new connection reaches exactly what the person picks on the service's ow
       return document.elementFromPoint(left + width / 2, top + height / 2)?.closest("button") !== element;
     });
   expect(await isCovered()).toBe(false);
-  // The wheel over it moves the form, and as far as anywhere else.
+  // Scrolling over the frame scrolls the form by the normal distance.
   const { x, y } = (await frame.boundingBox())!;
   await page.mouse.move(x + 50, y + 10);
   await page.mouse.wheel(0, 40);
@@ -127,7 +127,7 @@ test("a new connection reaches exactly what the person picks on the service's ow
   await picker.getByText("Cardamom buns").click();
   await until(async () => expect(await add.isEnabled()).toBe(true));
 
-  // A picker that begins a second conversation loses the first, and the person can open it anew.
+  // A picker that starts a second handshake is disconnected, and can be opened again.
   await inside!.evaluate(() => {
     const { port2 } = new MessageChannel();
     window.parent.postMessage({ type: "handshake" }, "*", [port2]);
@@ -140,7 +140,7 @@ test("a new connection reaches exactly what the person picks on the service's ow
   await until(async () => expect(await page.getByRole("combobox", { name: "Message" }).inputValue()).toContain("Cardamom buns"));
 });
 
-test("another person's workspace opens once an own account is shown to reach what it reads", async () => {
+test("another person's workspace opens after an own account was verified for the data that it shows", async () => {
   const owner = await newPerson(app, "noor");
   const { url } = await owner.account.connectAccount("sample-tracker");
   const accountId = new Promise<string>((resolve) => {
@@ -164,7 +164,7 @@ test("another person's workspace opens once an own account is shown to reach wha
   const dialog = page.getByRole("dialog", { name: "Verify your access" });
   await dialog.getByText("tracker.example/harbour/projects/website").waitFor();
   expect(await dialog.getByRole("button", { name: "Verify and open" }).isDisabled()).toBe(true);
-  // It also opens while somebody types: the next space must not press a button.
+  // The dialog can open while the person types: the next space must not press a button.
   expect(await dialog.evaluate((element) => element === document.activeElement)).toBe(true);
   await page.keyboard.press("Escape");
   await page.getByText("you must choose connected accounts").waitFor();
@@ -191,7 +191,7 @@ export class Brimlo extends DurableObject {
 }`;
 const READER_PAGE = "setInterval(async () => (document.body.textContent = await brimlo.plan()), 300);";
 
-test("a connection that is only proposed keeps no colleague from the apps, and asks nobody once it is discarded", async () => {
+test("a proposed connection doesn't block members from the apps, and needs no verification after it was discarded", async () => {
   const { url } = await person.account.connectAccount("sample-drive");
   const allow = "https://drive.example/documents/:document";
   await fetch(url, { method: "POST", body: new URLSearchParams({ name: "ada@example.com", allow }) });
@@ -230,7 +230,7 @@ test("a connection that is only proposed keeps no colleague from the apps, and a
   await page.getByText("Referenced in code as: SPRING_LAUNCH_PLAN").waitFor();
   expect(await message.inputValue()).toBe("Half a sentence");
 
-  // Its data can be seen in the chat now, which concerns those who see chats.
+  // The app's data is now visible in the chat, which affects people who can see chats.
   await page.getByRole("tab", { name: "App" }).click();
   await board(page).getByText("the new shop window").waitFor();
   await question(editor).getByRole("button", { name: "Only use the apps" }).click();
@@ -242,7 +242,7 @@ test("a connection that is only proposed keeps no colleague from the apps, and a
   await message.waitFor();
   expect(await question(guest).count()).toBe(0);
 
-  // In an accepted app it concerns everybody, for as long as the app has it.
+  // In an accepted app, the connection affects everyone while the app has it.
   const { gatekeeperId } = (await workspace.listPreApprovableActions())[0]!;
   const name = await launchBoard.bindWithSuggestedName(gatekeeperId);
   for (const theirs of [editor, guest]) await question(theirs).getByRole("button", { name: "Cancel" }).waitFor();
@@ -251,7 +251,7 @@ test("a connection that is only proposed keeps no colleague from the apps, and a
   await board(guest).getByText("No plan yet").waitFor();
 });
 
-test("a model and a set-up agent are connections too", async () => {
+test("a model and a configured agent can be connections, too", async () => {
   await load("/gallery/composer");
   await button("Add resource").click();
   const dialog = page.getByRole("dialog");
@@ -265,7 +265,7 @@ test("a model and a set-up agent are connections too", async () => {
   await until(async () => expect(await page.getByRole("combobox", { name: "Message" }).inputValue()).toContain("Velmo Pro"));
 });
 
-test("an automation begins with the scheduler, whose app runs in a frame that the person stays in charge of", async () => {
+test("an automation starts with the scheduler, whose app runs in a frame that the person controls", async () => {
   await load("/automations");
   await button(/^Trigger/).click();
   await button("Get started").click();
@@ -291,13 +291,13 @@ test("an automation begins with the scheduler, whose app runs in a frame that th
   await button("Exit full window").click();
   await until(async () => expect(await isFull()).toBe(false));
 
-  // What goes wrong in there is told to the studio.
+  // Errors in the frame are reported to the studio.
   const guest = (await frame.elementHandle().then((element) => element!.contentFrame()))!;
   const told = page.waitForEvent("console", (message) => message.text().includes("frame:Scheduled Tasks"));
   await guest.evaluate(() => void setTimeout(() => Promise.reject(new Error("No such thing"))));
   expect((await told).text()).toContain("A sandboxed page failed");
 
-  // An app that starts itself anew is shut out.
+  // An app that reloads itself is disconnected.
   await guest.evaluate(() => location.reload());
   await page.getByText("This app stopped working.").waitFor();
   await button("Open it again").click();
@@ -309,7 +309,7 @@ test("an automation begins with the scheduler, whose app runs in a frame that th
   await page.getByText("This app isn’t available on your account.").waitFor();
 });
 
-test("an agent schedules work once the person agrees, and it stands in the scheduler's app at once", async () => {
+test("an agent schedules a task with the person's approval, and the scheduler's app shows it immediately", async () => {
   await person.account.provisionAmbientAccount("scheduler");
   const input = { title: "Weekly numbers", prompt: "Collect the numbers", time: "09:00", days: "monday" };
   const args = { connection: "Scheduled Tasks", method: "schedule", input };

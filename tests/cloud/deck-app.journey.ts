@@ -30,19 +30,19 @@ const have = (...slides: object[][]) =>
     ),
   );
 
-test("people write slides, move what is on them, and take it back, beside an agent", async () => {
+test("slides are written, rearranged and undone while an agent edits, too", async () => {
   await deck.getByLabel("Add to the slide").click();
   await deck.getByRole("button", { name: "Title", exact: true }).click();
   await page.keyboard.type("Our offer");
   await page.keyboard.press("Escape");
-  // Enter goes on writing.
+  // Enter continues in the text.
   await page.keyboard.press("Enter");
   await page.keyboard.type(" now");
   await page.keyboard.press("Escape");
   const title = { type: "title", x: 80, y: 80, props: { text: "Our offer now" } };
   await have([title]);
 
-  // What nobody wrote in is gone again.
+  // An empty element is removed.
   await deck.getByLabel("Add to the slide").click();
   await deck.getByRole("button", { name: "List" }).click();
   await deck.getByPlaceholder("A line for each point").press("Escape");
@@ -70,7 +70,7 @@ test("people write slides, move what is on them, and take it back, beside an age
   await page.keyboard.press("ArrowDown");
   await have([title], [{ ...title, y: 84 }]);
 
-  // An agent changes the slide that it read, and no other.
+  // An agent changes only the slide that it has read.
   const [first, second] = (await read()).slides;
   const list = { type: "bulletList", x: 80, y: 200, props: { text: "Rolls\nBread" } };
   await kept.writeSlides!({ revision: (await read()).revision, slides: [{ ...first!, blocks: [title, list] }] });
@@ -82,7 +82,7 @@ test("people write slides, move what is on them, and take it back, beside an age
   await page.keyboard.press("Delete");
   await have([title], [{ ...title, y: 84 }]);
 
-  // For a talk the slide stands alone, and a clicker's keys lead on.
+  // In presentation mode only the slide is shown, and a clicker's keys change slides.
   await deck.getByRole("button", { name: "Present" }).click();
   await deck.getByRole("toolbar").waitFor({ state: "hidden" });
   for (const key of ["PageDown", "PageDown", "PageUp", "PageDown"]) await page.keyboard.press(key);
@@ -91,7 +91,7 @@ test("people write slides, move what is on them, and take it back, beside an age
   await deck.getByRole("button", { name: "Slide 2" }).waitFor();
 });
 
-test("two people write in one text of a slide at once, and every word stays", async () => {
+test("two people edit one text of a slide at the same time without losing text", async () => {
   const other = await page.context().newPage();
   const line = await slowLine(other);
   await other.goto(page.url());
@@ -115,14 +115,14 @@ test("two people write in one text of a slide at once, and every word stays", as
     other.keyboard.type(" from <our> oven\nCoffee", { delay: 90 }),
   ]);
   await haveText("Rolls of rye\nCakes & pies\nBread from <our> oven\nCoffee");
-  // What Ada takes back are her own words.
+  // Ada's undo affects only her own text.
   while ((await textOf(page).inputValue()).includes("pies")) await page.keyboard.press("Control+z");
   await until(async () => expect(JSON.stringify(await read())).not.toContain("pies"));
   expect(await textOf(page).inputValue()).toContain("Bread from <our> oven\nCoffee");
   while (!(await textOf(page).inputValue()).includes("pies")) await page.keyboard.press("Control+Shift+z");
   await haveText("Rolls of rye\nCakes & pies\nBread from <our> oven\nCoffee");
 
-  // The server has the words, but its answer never comes.
+  // The server has the text, but its response never arrives.
   const answer = line.hold("save");
   await other.keyboard.type(" and t");
   await until(async () => expect(JSON.stringify(await read())).toContain("Coffee and t"));
@@ -132,7 +132,7 @@ test("two people write in one text of a slide at once, and every word stays", as
   answer();
   await haveText("Rolls of rye\nCakes & pies\nBread from <our> oven\nCoffee and milk");
 
-  // Whoever turns to something else meanwhile sends the rest at once, and only once.
+  // If the person clicks elsewhere in the meantime, the rest is sent immediately, and only once.
   const late = line.hold("save");
   await other.keyboard.type(", t");
   await until(async () => expect(JSON.stringify(await read())).toContain("milk, t"));

@@ -18,7 +18,7 @@ async function saveAs(app: Running, path: string) {
   await dialog.getByRole("button", { name: "Save" }).click();
 }
 
-test("a document is saved as a Word file and a PDF, one at a time, and nothing is left of what failed", async () => {
+test("a document is exported as Word and PDF, one export at a time, and a failed one leaves no file", async () => {
   const { app, person } = await launchForAda();
   const { page, home } = app;
   const workspace = (await person.account.newBrimloFromBlueprint("document")) as unknown as RpcStub<Workspace>;
@@ -67,7 +67,7 @@ test("a document is saved as a Word file and a PDF, one at a time, and nothing i
   expect(existsSync("/proc/harvest.docx")).toBe(false);
 });
 
-test("sheets and slides are saved as their programs' files", async () => {
+test("sheets and slides are exported as Office files", async () => {
   const { app, person } = await launchForAda();
   const kinds = [
     {
@@ -100,7 +100,7 @@ test("sheets and slides are saved as their programs' files", async () => {
   }
 });
 
-test("what is still being typed in a sheet is in the saved file, and there again after another page", async () => {
+test("unfinished input in a sheet is in the exported file, and restored after a navigation", async () => {
   const { app, person } = await launchForAda();
   const { page, home } = app;
   const workspace = (await person.account.newBrimloFromBlueprint("spreadsheet")) as unknown as RpcStub<Workspace>;
@@ -108,7 +108,7 @@ test("what is still being typed in a sheet is in the saved file, and there again
   await goTo(page, `/workspace/${id}`);
   const sheet = page.frameLocator('iframe[title="App UI"]');
   const field = sheet.getByRole("textbox", { name: /^A1/ });
-  // Only a press gives the keyboard to an app.
+  // An app gets the focus only by a click.
   await sheet.getByRole("cell").first().click();
   await field.pressSequentially("77");
   await chooseExport(app, "Excel (.xlsx)");
@@ -116,7 +116,7 @@ test("what is still being typed in a sheet is in the saved file, and there again
   await page.getByText("Saved sums.xlsx").waitFor();
   expect(await (await officeFile(readFileSync(join(home, "sums.xlsx"), "base64"), ".xlsx")).lines()).toEqual(["77"]);
 
-  // Whoever comes back types on.
+  // After returning, the person can continue typing.
   await field.click();
   await field.pressSequentially("123");
   await page.getByRole("link", { name: "Library" }).click();

@@ -7,7 +7,7 @@ import { killServer, launch, type Running, until } from "../launch.ts";
 import { slowLine } from "../slow-connection.ts";
 
 const paper = (page: Page) => page.frameLocator('iframe[title="App UI"]').getByRole("textbox", { name: "Document" });
-/** Puts the caret at the end of the line with these words. */
+/** Sets the caret at the end of the line with this text. */
 async function goTo(page: Page, line: string) {
   await paper(page).getByText(line).click();
   await page.keyboard.press("End");
@@ -16,7 +16,7 @@ async function write(page: Page, line: string, words: string) {
   await goTo(page, line);
   await page.keyboard.type(words, { delay: 40 });
 }
-/** Writes all at once: one step of what can be taken back. */
+/** Inserts text at once, as a single undo step. */
 async function put(page: Page, line: string, words: string) {
   await goTo(page, line);
   await page.keyboard.insertText(words);
@@ -48,7 +48,7 @@ async function begin(template: string) {
   return { workspace, url: `${app.server}/workspace/${id}`, defaultBrimloId };
 }
 
-test("the next entry of a list is written while one is on its way, and neither is lost", async () => {
+test("the next list entry can be typed while one is being sent, and neither is lost", async () => {
   const page = await newPage(ada.token);
   const line = await slowLine(page);
   await page.goto((await begin("expenses")).url);
@@ -59,7 +59,7 @@ test("the next entry of a list is written while one is on its way, and neither i
   await what.click();
   await what.fill("Flour");
   await add.click();
-  // It stays until the person goes on, also when the list is looked at again.
+  // The message stays until the person continues, also after the list has been refreshed.
   const missing = list.getByText("Fill in “Amount” first.");
   await missing.waitFor();
   await page.waitForTimeout(6_000);
@@ -74,7 +74,7 @@ test("the next entry of a list is written while one is on its way, and neither i
   await until(async () => expect(await entries()).toEqual(["Flour"]));
   expect([await what.inputValue(), await amount.inputValue()]).toEqual(["Butter", "3"]);
 
-  // The server has it, but its answer never comes.
+  // The server has the entry, but its response never arrives.
   const lost = line.hold("add");
   await add.click();
   await what.pressSequentially("Sugar");
@@ -85,7 +85,7 @@ test("the next entry of a list is written while one is on its way, and neither i
   await list.getByText("Not added yet").waitFor({ state: "detached" });
   expect([await what.inputValue(), await entries()]).toEqual(["Sugar", ["Butter", "Flour"]]);
 
-  // Whoever goes elsewhere while there is no line finds it in the list later.
+  // An entry that was added offline appears later, even if the person has left the page.
   const mend = line.cut();
   await amount.fill("2");
   await add.click();
@@ -97,13 +97,13 @@ test("the next entry of a list is written while one is on its way, and neither i
   await until(async () => expect(await entries()).toEqual(["Sugar", "Butter", "Flour"]));
 });
 
-test("an app comes back with the studio on the browser's Back button, and says so when it was left for another page", async () => {
+test("an app is restored with the back/forward cache, and says so when the person left it with unsent input", async () => {
   const page = await newPage(ada.token);
   await page.goto((await begin("checklist")).url);
   const list = page.frameLocator('iframe[title="App UI"]');
   const [what, whole] = [list.getByLabel("To do"), list.locator("body")];
   await what.waitFor();
-  // Tests can't look into a page that came back by that button. This is what its app hears as it goes.
+  // Tests can't inspect a page in the back/forward cache. This is the event that its app receives.
   await whole.evaluate(() => dispatchEvent(new PageTransitionEvent("pagehide", { persisted: true })));
   await page.waitForTimeout(6_000);
   await what.click();
@@ -114,7 +114,7 @@ test("an app comes back with the studio on the browser's Back button, and says s
   await page.getByText("It led to another page").waitFor();
 });
 
-test("whoever writes a list stays in it, also while Velmo writes in the document", async () => {
+test("the caret stays in a list while Velmo edits the document", async () => {
   const page = await newPage(ada.token);
   const { workspace, url, defaultBrimloId } = await begin("document");
   const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
@@ -151,7 +151,7 @@ test("whoever writes a list stays in it, also while Velmo writes in the document
   await haveBlocks("<p>Our offer</p>", "<p>Bread of rye</p>", "<p>Rolls 0.60 each, warm</p>", "<p>Cakes</p>");
 });
 
-test("a document shows tasks, numbers and hidden text as they were written", async () => {
+test("a document shows tasks, numbered lists and hidden text correctly", async () => {
   const page = await newPage(ada.token);
   const { workspace, url, defaultBrimloId } = await begin("document");
   const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
@@ -167,12 +167,12 @@ test("a document shows tasks, numbers and hidden text as they were written", asy
     "upper-alpha",
   ]);
   expect(await paper(page).getByText("Draft").isVisible()).toBe(false);
-  // The next item counts on.
+  // The next item continues the numbering.
   await write(page, "Rye", "\nOats");
   expect(await paper(page).getByText("Oats").getAttribute("value")).toBe(null);
   expect(await rye.getAttribute("value")).toBe("5");
 
-  // On paper it stands alone.
+  // Printed without the page around the app.
   await page.pdf();
   await page.getByText("To print all of it, press Ctrl+P.").waitFor();
   await page.emulateMedia({ media: "print" });
@@ -182,7 +182,7 @@ test("a document shows tasks, numbers and hidden text as they were written", asy
   expect(corners).toEqual(["App UI", "App UI"]);
 });
 
-test("Ctrl+P prints all pages of a document, with the words that were just written, wherever the keyboard is", async () => {
+test("Ctrl+P prints all pages of a document, with the latest text, wherever the focus is", async () => {
   const page = await newPage(ada.token);
   const { workspace, url, defaultBrimloId } = await begin("document");
   const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
@@ -207,7 +207,7 @@ test("Ctrl+P prints all pages of a document, with the words that were just writt
   expect((await sheet.pdf()).toString("latin1").match(/\/Type \/Page\b/g)).toHaveLength(3);
 });
 
-test("cells pasted with a picture of them are a table that Tab goes through, and whatever picture can't be had is told", async () => {
+test("pasted cells become a table that Tab moves through, and images that can't be loaded are reported", async () => {
   const page = await newPage(ada.token);
   const { workspace, url, defaultBrimloId } = await begin("document");
   const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
@@ -241,7 +241,7 @@ test("cells pasted with a picture of them are a table that Tab goes through, and
   await app.getByText("This picture can't be read. Save it as JPEG or PNG.").waitFor();
   await choose("plan.svg", "image/svg+xml", '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"/>');
   await until(async () => expect(await html()).toMatch(/<img src="data:image\/png[^>]* alt="plan"/));
-  // Each has a paragraph of its own: several in one would soon be too large to be saved.
+  // Separate paragraphs: several images in one paragraph would exceed the size limit.
   await goTo(page, "Ours");
   for (const name of ["first", "second"]) {
     await choose(`${name}.svg`, "image/svg+xml", '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="20"/>');
@@ -251,7 +251,7 @@ test("cells pasted with a picture of them are a table that Tab goes through, and
 });
 
 let tries = 0;
-test("a mark stays the pupil's for whom it was entered, while a colleague puts rows in and takes that back", async () => {
+test("a value stays with its row while a colleague inserts rows and undoes that", async () => {
   const { workspace, url, defaultBrimloId } = await begin("spreadsheet");
   const kept = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
   const rows = [["Zoë", "1"], ["Émile", "4"], ["Clara", "3"], ["=B2"]];
@@ -280,7 +280,7 @@ test("a mark stays the pupil's for whom it was entered, while a colleague puts r
   for (const page of [adas, bens]) await page.goto(url);
   await sheetOf(bens).getByRole("cell", { name: "4", exact: true }).first().click();
 
-  // The cell is chosen, then open.
+  // The cell is first selected, then being edited.
   await insertAbove("Émile");
   await bothShow("Zoë 1", "", "Émile 4", "Clara 3", "4");
   await bens.keyboard.type("6");
@@ -300,13 +300,13 @@ test("a mark stays the pupil's for whom it was entered, while a colleague puts r
   await bothShow("", "Zoë 1", "", "Émile 6-", "Max 5", "Clara 2", "6-");
   await expect(kept.writeSheet!({ from: "B5", rows: [["1"]], revision: read.revision })).rejects.toThrow("getDocument");
 
-  // What Ada takes back are her own words and rows.
+  // Ada's undo affects only her own text and rows.
   for (let step = 0; step < 5; step++) await adas.keyboard.press("Control+z");
   await bothShow("Zoë 1", "Émile 6-", "Clara 2", "6-");
   expect(await kept.getDocument!()).toMatchObject({ cells: { 1: { B2: { value: "6-" }, A4: { value: "=B2" } } } });
 });
 
-test("people write in one document at once, lose their line and leave, and every word stays", async () => {
+test("several people edit one document, go offline and leave, without losing text", async () => {
   const name = `ben${++tries}`;
   const ben = await newPerson(app, name);
   onTestFinished(() => ben.end());
@@ -331,7 +331,7 @@ test("people write in one document at once, lose their line and leave, and every
     await pagesShow(lines);
   };
 
-  // Whoever writes stays in their line, whatever comes in around them.
+  // The caret stays in its line while changes arrive around it.
   await paper(adas).click();
   await adas.keyboard.type("Rolls");
   await until(async () => expect(await kept()).toEqual(["Rolls"]));
@@ -345,7 +345,7 @@ test("people write in one document at once, lose their line and leave, and every
   await adas.keyboard.type("Offer\nBread\nRolls\nCakes\nRegards");
   await bothShow(["Offer", "Bread", "Rolls", "Cakes", "Regards"]);
 
-  // In different paragraphs, then in one.
+  // Both write in different paragraphs, then in the same one.
   await Promise.all([write(adas, "Offer", " for the harbour festival"), write(bens, "Regards", ", the whole bakery")]);
   await paper(bens).getByText("Bread").click();
   await bens.keyboard.press("Home");
@@ -358,7 +358,7 @@ test("people write in one document at once, lose their line and leave, and every
     "Regards, the whole bakery",
   ]);
 
-  // Ctrl+Z takes back one's own words of one place, and not what a colleague wrote before them since.
+  // Ctrl+Z undoes the person's own text in one place, but not what a colleague has written before it since.
   const haveLine = async (line: string) => {
     await until(async () => expect(await kept()).toContain(line));
     for (const page of [adas, bens]) await paper(page).getByText(line, { exact: true }).waitFor();
@@ -378,7 +378,7 @@ test("people write in one document at once, lose their line and leave, and every
   await bens.keyboard.press("Control+z");
   await haveLine("Rolls");
 
-  // Whoever writes in a line goes on where they were when it becomes a heading, or a word of it italic.
+  // The caret stays in place when the line becomes a heading, or a word italic.
   await put(bens, "Cakes", " with");
   await goTo(adas, "Cakes with");
   const tools = adas.frameLocator('iframe[title="App UI"]');
@@ -396,7 +396,7 @@ test("people write in one document at once, lose their line and leave, and every
   await haveLine("Cakes");
   await paper(bens).getByRole("heading").waitFor({ state: "detached" });
 
-  // Around what a colleague saves meanwhile.
+  // Offline edits are merged with what a colleague saves in the meantime.
   await bens.context().setOffline(true);
   await write(bens, "Offer", ", from Ben");
   await write(bens, "Regards", " and Ben");
@@ -411,7 +411,7 @@ test("people write in one document at once, lose their line and leave, and every
     "Regards, the whole bakery and Ben",
   ]);
 
-  // The last words before somebody leaves, while a colleague writes on.
+  // The last text before the person leaves the page, while a colleague continues to write.
   await Promise.all([
     write(bens, "Offer", ", who writes on and on and on"),
     (async () => {
@@ -435,7 +435,7 @@ test("people write in one document at once, lose their line and leave, and every
   await adas.goBack();
   await bothShow(last);
 
-  // The server ends before it has answered, and has the words all the same.
+  // The server is killed before it has responded, but it has stored the text.
   const answer = line.hold("save");
   await put(adas, "Rolls", ", and w");
   await until(async () => expect(await kept()).toContain("Rolls 0.60 each, fresh, and w"));

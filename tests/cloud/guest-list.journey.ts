@@ -27,7 +27,7 @@ document.querySelector("form").onsubmit = async (event) => {
 brimlo.visit().then(show);
 setInterval(() => brimlo.list().then(show, () => {}), 1_000);`;
 
-test("a week on one guest list: every name is there or one press away, and the page says which version it shows", async () => {
+test("a shared guest list over a week: each name is there or can be restored, and the page says which version it shows", async () => {
   const { model, app, person } = await launchForAda();
   const { page } = app;
   const workspace = await person.account.newBrimlo();
@@ -56,7 +56,7 @@ test("a week on one guest list: every name is there or one press away, and the p
   await shows("Mira");
   await page.getByText("Current version. Everyone here uses it").waitFor();
 
-  // A misunderstanding empties the list for everybody.
+  // A misunderstanding: the agent deletes all entries.
   const summary = "Took those who cancelled off the list";
   await ask("Remove who cancelled", { name: "executeCode", args: { summary, code: 'await brimlo.remove("%")' } });
   await chat.getByRole("button", { name: summary, exact: true }).waitFor();
@@ -75,7 +75,7 @@ test("a week on one guest list: every name is there or one press away, and the p
   await press("Bring them back");
   await shows("Jonas");
 
-  // A new version keeps its names elsewhere, and drops the old table. Others go on with theirs.
+  // The new version stores the names in another table and drops the old one. Other people continue with the old table.
   const moved = server("people", '\n    this.sql.exec("drop table if exists guests");');
   await ask("Call them people", { name: "readFile", args: { filename: "server.js" } });
   await ask("Yes, people", { name: "writeFile", args: { filename: "server.js", content: moved } });
@@ -95,7 +95,7 @@ test("a week on one guest list: every name is there or one press away, and the p
   await shows("Noor");
   expect(await (await his()).visit!()).toEqual(["Jonas", "Leah"]);
 
-  // Both versions were used: the person decides, and every name is still one press away.
+  // Both versions were used: the person chooses one, and can still restore the entries of the other.
   await (await his()).add!("Ida");
   await press("Accept changes");
   await question.getByText("ask Velmo to enter it again").waitFor();
@@ -112,7 +112,7 @@ test("a week on one guest list: every name is there or one press away, and the p
   await page.getByText("Preview of your changes.").waitFor();
   expect(await (await his()).visit!()).toEqual(["Jonas", "Leah", "Ida"]);
 
-  // The app itself lists what was taken out of it, whatever became of the chat.
+  // The app's own history lists the removed entries, whatever happened to the chat.
   await page.getByRole("button", { name: "Earlier entries" }).click();
   const earlier = page.getByRole("dialog", { name: "Earlier entries" });
   await earlier.getByText("“Mira”").first().waitFor();

@@ -46,7 +46,7 @@ async function disconnectDrive() {
   await person.account.disconnectAccount(account);
 }
 
-test("a document's changes wake an app once the person agrees, and no longer when they switch that off", async () => {
+test("a document's changes trigger an app's hook after the person's approval, until the hook is disabled", async () => {
   const { page } = app;
   const workspace = (await person.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await workspace.setTitle("Harbour Bakery");
@@ -125,14 +125,14 @@ test("a document's changes wake an app once the person agrees, and no longer whe
   await plans.getByText("May").waitFor();
   expect(await plans.allTextContents()).toEqual(["March", "May"]);
 
-  // A lost account is told of, and the resource connected again keeps its name and its hook.
+  // A disconnected account is reported. A resource that is connected again keeps its name and its hook.
   await disconnectDrive();
   await tab("Connections");
   const lost = page.getByText("its account was disconnected");
   await until(async () => expect(await lost.count()).toBe(2));
   await connectDrive();
   await page.getByRole("button", { name: "Connect again" }).click();
-  // What was connected is chosen there already.
+  // The previous resource is preselected.
   const picker = page.frameLocator('iframe[title="Resource configurator"]');
   await picker.getByRole("radio", { name: "Spring launch plan", checked: true }).waitFor();
   await dialog.getByRole("button", { name: "Add connection" }).click();
@@ -146,7 +146,7 @@ test("a document's changes wake an app once the person agrees, and no longer whe
   await other.setTitle("Quay");
   const { id: otherId } = await other.getMetadata();
 
-  // What the server didn't hear didn't happen.
+  // A request that the server never received has no effect.
   await tab("Connections");
   await killServerAsked(app, () => hooks.getByRole("switch", { name: "Disable hook" }).click());
   await page.getByText("Failed to disable hook").waitFor();
@@ -154,7 +154,7 @@ test("a document's changes wake an app once the person agrees, and no longer whe
   await page.getByRole("button", { name: "Close app pane" }).click();
   await page.getByRole("button", { name: "Launch board · Hooks enabled" }).waitFor();
 
-  // What may be done unasked here is shown in no other workspace, not even until that one's rules are there.
+  // Auto-approval rules of one workspace are never shown in another, not even while the rules there are loading.
   const openRules = async () => {
     await page.getByRole("button", { name: /^Activity/ }).click();
     await tab("Auto-approval");

@@ -41,10 +41,10 @@ document.body.append(isKnown ? "Good to see you again" : "Fresh bread");`;
   await goTo(app.page, workspacePath);
 });
 
-/** The frame that has the key may be gone before it says that it had it: nobody would wait for that. */
+/** The focused frame may be removed before it confirms the key press: don't wait forever. */
 const leavePayment = () => Promise.race([app.page.keyboard.press("Escape"), app.page.waitForTimeout(3_000)]);
 
-test("a website that the agent made goes live once it is accepted, says where, and shows each change that is accepted", async () => {
+test("a website by the agent goes live when it is accepted, shows its URL, and each accepted change", async () => {
   const { page } = app;
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await goTo(page, `/workspace/${(await workspace.getMetadata()).id}`);
@@ -98,7 +98,7 @@ test("a website that the agent made goes live once it is accepted, says where, a
   await lookInSizes(page, "7-undo");
   await page.keyboard.press("Escape");
 
-  // What doesn't start is never accepted without a word, and visitors of it read why they see nothing.
+  // An app that doesn't start is accepted only after a warning, and its visitors see an explanation.
   await page.getByRole("button", { name: /^Mode:/ }).click();
   await page.getByRole("menuitemradio", { name: /^Agent/ }).click();
   await ask("Only pies", { name: "writeFile", args: { filename: "client.js", content: "pies();" } });
@@ -122,7 +122,7 @@ test("a website that the agent made goes live once it is accepted, says where, a
 
 test("a domain is bought inside the studio, and the site opens under it", async () => {
   const { page } = app;
-  // It may be tried again.
+  // The payment can be repeated.
   await goTo(page, workspacePath);
   await page.getByRole("button", { name: "Manage published site" }).click();
   const dialog = page.getByRole("dialog", { name: "Published site" });
@@ -137,7 +137,7 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   await shop.getByRole("button", { name: "Save and pay" }).click();
   await shop.getByRole("alert").getByText("Enter the registrant’s full name.").waitFor();
   for (const [label, value] of Object.entries(DETAILS)) await shop.getByLabel(label, { exact: true }).fill(value);
-  // Neither a key nor another address takes what was typed.
+  // Neither Escape nor another URL discards what was typed.
   await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "Keep editing" }).click();
   const address = dialog.getByLabel("Address", { exact: true }).first();
@@ -148,9 +148,9 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   }
   await shop.getByRole("button", { name: "Save and pay" }).click();
   await till.getByRole("button", { name: "Cancel" }).waitFor();
-  // The dialog beneath leaves the keyboard to it.
+  // The dialog below leaves the focus in the payment window.
   await until(async () => expect(await page.evaluate(() => document.activeElement?.localName)).toBe("iframe"));
-  // On a busy computer the payment window shows its buttons before it listens.
+  // On a busy machine, the payment window shows its buttons before it handles keys.
   await until(async () => {
     await leavePayment();
     await page.locator("iframe[title=Payment]").waitFor({ state: "detached", timeout: 3_000 });
@@ -164,7 +164,7 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   await shop.getByRole("button", { name: "Save" }).click();
   await shop.getByText("registered to Ada Park-Lee.").waitFor();
 
-  // The details are known now. A payment page that is away can be left, and says what to do.
+  // The person's details are stored now. A payment page that fails to load can be closed, and says what to do.
   const pages = "**/gatekeeper/checkout/*";
   const pay = till.getByRole("button", { name: "Pay", exact: true });
   await buy.click();
@@ -189,12 +189,12 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   const visitor = await browser.newPage();
   await visitor.goto(`http://harbour-shop.localhost:${new URL(app.server).port}`);
   await visitor.getByText("Fresh bread").waitFor();
-  // Agents are told that a site knows its visitors again by what it keeps there.
+  // The site recognizes returning visitors by its own storage, as the agent's instructions say.
   await visitor.reload();
   await visitor.getByText("Good to see you again").waitFor();
 });
 
-test("where the payment window can't be loaded, its page opens outside, and the studio sees what was paid there", async () => {
+test("if the payment window can't be loaded, the payment page opens in the browser, and the studio detects the payment", async () => {
   const { page } = app;
   await page.route("**/gatekeeper/checkout.js", (route) => route.abort());
   let hasPage = false;
@@ -220,7 +220,7 @@ test("where the payment window can't be loaded, its page opens outside, and the 
   await shop.getByText("pier-site.localhost").waitFor();
 });
 
-test("a template says what it connects to, and an administrator puts it on Explore", async () => {
+test("a template lists its connections, and an administrator features it on Explore", async () => {
   const { page } = app;
   await page.reload();
   await page.getByRole("button", { name: "Templates" }).click();
@@ -249,7 +249,7 @@ test("a template says what it connects to, and an administrator puts it on Explo
   await card.getByText("AI Model").waitFor();
   expect(await page.getByRole("list", { name: "Featured" }).getByRole("listitem").count()).toBe(1);
 
-  // An app that was made from it without that asks for it, in its author's words.
+  // An app that was created from the template without a model requests one, in its author's words.
   const { id: copy } = await ada.account.newBrimloFromBlueprint(made!.id).getMetadata();
   await goTo(page, `/workspace/${copy}`);
   await page.getByRole("tab", { name: "Connections" }).click();
@@ -268,7 +268,7 @@ test("a template says what it connects to, and an administrator puts it on Explo
   await question.getByText("still start from the template “Bakery”").waitFor();
 });
 
-test("a payment that the server forgot meanwhile says that nothing was paid", async () => {
+test("a payment that the server no longer knows is reported as not paid", async () => {
   const { page } = app;
   await page.unrouteAll();
   await page.reload();

@@ -28,7 +28,7 @@ const opened = async (person: Person, key?: string) => {
   return there;
 };
 
-test("a workspace is shared with a person and by a link, and taken back from whom the owner means", async () => {
+test("a workspace is shared with a person and by a link, and access is removed only from the selected people", async () => {
   const { page } = app;
   await goTo(page, `/workspace/${id}`);
   await page.getByRole("button", { name: "Share workspace" }).click();
@@ -61,7 +61,7 @@ test("a workspace is shared with a person and by a link, and taken back from who
         await dialog.getByRole("button", { name }).evaluateAll((all) => all.some((button) => button === document.activeElement)),
       ).toBe(true),
     );
-  // Noor lets Imani in; with Noor, Imani would go too.
+  // Noor invites Imani: removing Noor would remove Imani, too.
   await (await opened(people[1]!)).addCollaborator("imani", "use");
   await dialog.getByRole("button", { name: "Remove noor" }).click();
   await dialog.getByText("1 other person loses access through noor. Keep anyone?").waitFor();
@@ -82,7 +82,7 @@ test("a workspace is shared with a person and by a link, and taken back from who
   await dialog.getByText("Joined through “Bakers”").waitFor();
   await dialog.getByRole("button", { name: "Revoke Bakers" }).click();
   await dialog.getByText("1 person loses access through this link. Keep anyone?").waitFor();
-  // Only the question goes.
+  // Escape closes only the question.
   await page.keyboard.press("Escape");
   await focused("Revoke Bakers");
   await page.keyboard.press("Enter");
@@ -117,7 +117,7 @@ test("a workspace is shared with a person and by a link, and taken back from who
   await workspace.removeGatekeeper(await connection.getId());
 });
 
-test("a guest sees the app alone, and nothing of it once access is taken back", async () => {
+test("a guest sees only the app, and nothing after access was removed", async () => {
   const { page } = app;
   const { key } = await workspace.createShareLink("use");
   await signIn(app, people[2]!.token);
@@ -126,7 +126,7 @@ test("a guest sees the app alone, and nothing of it once access is taken back", 
   await page.getByText("What you enter is there for everyone. Ask ada to change how this app works.").waitFor();
   await look(page, "guest");
   expect(await page.getByRole("button", { name: "Share workspace" }).count()).toBe(0);
-  // A link may lead to another one than the first.
+  // A link may open another app than the first one.
   const orders = await workspace.createBrimlo("Orders");
   await page.goto(`http://velmo-app.localhost/workspace/${id}?w=${await orders.getId()}`);
   await page.locator("[aria-current=page]", { hasText: "Orders" }).waitFor();
@@ -151,7 +151,7 @@ test("a guest sees the app alone, and nothing of it once access is taken back", 
   await listed.waitFor();
 });
 
-test("a share link lets a new person in, in an ordinary browser too", async () => {
+test("a share link gives a new person access, in an ordinary browser, too", async () => {
   const { key } = await workspace.createShareLink("build");
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   onTestFinished(() => browser.close());
@@ -165,7 +165,7 @@ test("a share link lets a new person in, in an ordinary browser too", async () =
   expect(page.url()).toBe(`${app.server}/workspace/${id}`);
 });
 
-test("an invitation that is opened signed out leads through the sign-up to the team, which the new person joins by a press", async () => {
+test("an invitation opened while signed out leads through the sign-up to the team, which the new person joins with a click", async () => {
   const { page } = app;
   const { account } = people[0]!;
   const { orgId } = await account.createOrg("Harbour Bakery");
@@ -194,7 +194,7 @@ test("an invitation that is opened signed out leads through the sign-up to the t
   await page.getByRole("menuitemradio", { name: "Harbour Bakery", checked: true }).waitFor();
 });
 
-test("a link that somebody is given opens where they paste it", async () => {
+test("a pasted link opens its workspace", async () => {
   const { page } = app;
   await goTo(page, "/");
   await page.getByRole("button", { name: "Open profile menu" }).waitFor();

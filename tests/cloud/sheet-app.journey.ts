@@ -34,7 +34,7 @@ type Workbook = {
   sheets: Record<string, { name: string }>;
   cells: Record<string, Record<string, { value: string }>>;
 };
-/** As an agent writes that has read the workbook. */
+/** Writes like an agent that has just read the workbook. */
 async function writeAsAgent(asked: object) {
   const { revision } = (await kept.getDocument!()) as Workbook;
   await kept.writeSheet!({ ...asked, revision });
@@ -48,7 +48,7 @@ async function typed() {
     ]),
   );
 }
-/** What the rows show, without the empty cells. */
+/** The displayed cells by row, without empty ones. */
 const shown = () =>
   sheet.locator("tbody tr").evaluateAll((rows) =>
     rows
@@ -66,7 +66,7 @@ const go = (place: string) =>
     .nth(Number(place.slice(1)))
     .locator(`[aria-colindex="${place.charCodeAt(0) - 64}"]`)
     .click();
-/** Types into one cell after the other. */
+/** Types into consecutive cells. */
 async function write(...cells: string[]) {
   for (const text of cells) {
     await page.keyboard.type(text);
@@ -74,18 +74,18 @@ async function write(...cells: string[]) {
   }
 }
 
-test("people calculate in a sheet, change its rows and sheets, and take it back", async () => {
+test("formulas, row and sheet operations, and undo work in a sheet", async () => {
   await go("A1");
   await write("Rolls", "12", "$0.60", "=B1*C1");
   await go("A2");
   await write("Bread", "3", "$2.10");
-  // A copied formula works with its new neighbours.
+  // References in a copied formula are adjusted.
   await go("D1");
   await page.keyboard.press("Control+c");
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Control+v");
   await page.keyboard.press("ArrowDown");
-  // While a formula waits for a value, a press names a cell.
+  // While a formula is being typed, a click inserts a reference to the cell.
   await page.keyboard.type("=SUM(");
   await go("D1");
   await page.keyboard.type(":");
@@ -110,7 +110,7 @@ test("people calculate in a sheet, change its rows and sheets, and take it back"
     expect(await typed()).toMatchObject({ "Q1/Q2": { D4: "=SUM(D1:D3)" }, Sheet2: { A1: "='Q1/Q2'!D4*2" } }),
   );
 
-  // Others write meanwhile, and one's own steps can still be taken back.
+  // The person's own steps can still be undone after edits by others.
   await writeAsAgent({ sheet: "Q1/Q2", from: "A5", rows: [["From Ben"]] });
   await until(async () => expect(await shown()).toEqual([...rows, "From Ben"]));
   await go("A1");
@@ -121,7 +121,7 @@ test("people calculate in a sheet, change its rows and sheets, and take it back"
   await until(async () => expect(await shown()).toEqual([...rows, "From Ben"]));
 });
 
-test("with an input method, Enter takes a word and leaves the field open, until the person is done", async () => {
+test("during an IME composition, Enter accepts the word and leaves the field open", async () => {
   await sheet.getByRole("button", { name: "Add a sheet" }).click();
   const keyboard = await page.context().newCDPSession(page);
   async function compose(sounds: string, word: string) {
@@ -148,7 +148,7 @@ test("with an input method, Enter takes a word and leaves the field open, until 
   await until(async () => expect(await shown()).toEqual(["林檎三つ", "12", "24"]));
 });
 
-test("no number is cut to another one, a row shows all of its text, and cells are a table elsewhere", async () => {
+test("numbers are never truncated to other numbers, a row shows all its text, and copied cells are a table", async () => {
   await kept.writeSheet!({
     sheet: "Fits",
     rows: [
@@ -182,7 +182,7 @@ test("no number is cut to another one, a row shows all of its text, and cells ar
   expect(copied).toContain("<tr><td>3,0</td><td>6,00</td>");
 });
 
-test("sums, formulas and pasted files of people who write 1.250,00 are right, and one undo takes a paste back", async () => {
+test("sums, formulas and pasted files with decimal commas are correct, and a paste is one undo step", async () => {
   await writeAsAgent({
     sheet: "Kasse",
     rows: [
@@ -229,7 +229,7 @@ test("sums, formulas and pasted files of people who write 1.250,00 are right, an
     await until(async () => expect(await cells()).toEqual(before));
   }
 
-  // Others write some numbers with a point: none becomes another one, and the sheet goes on as it is.
+  // Other people write decimal points: no number changes its value, and the sheet keeps its format.
   await writeAsAgent({ sheet: "Kasse", from: "F1", rows: [["12.5"], ["1.234"], ["7.25"], ["0.5"], ["0.75"]] });
   await until(async () =>
     expect(await shown()).toEqual([
@@ -240,14 +240,14 @@ test("sums, formulas and pasted files of people who write 1.250,00 are right, an
       "0.75",
     ]),
   );
-  // A digit more changes nothing else in a number.
+  // An additional digit doesn't change how a number is read.
   await go("F1");
   await page.keyboard.press("F2");
   await write("25", "=F1*2");
   await until(async () => expect((await shown())[0]).toBe("1.250,00 1,234 1.234 2 2,5 12.525 25,05"));
 });
 
-test("a sheet says at once how it read what can mean two things, and one press has it mean the other", async () => {
+test("a sheet shows how it read an ambiguous value, and one click changes that", async () => {
   await writeAsAgent({ sheet: "Neu", rows: [["1.1"], ["1.2"], ["2.1"]] });
   await expect(writeAsAgent({ sheet: "Neu", from: "D1", rows: [["1.250"]] })).rejects.toThrow("Give numbers as such");
   await sheet.getByRole("tab", { name: "Neu" }).click();
@@ -260,7 +260,7 @@ test("a sheet says at once how it read what can mean two things, and one press h
   await says("2.300 is 2300");
   await go("B1");
   await says("1.250 is 1250");
-  // From now on this person is understood.
+  // The chosen number format now applies to what this person types.
   await go("B3");
   await page.keyboard.type("3.400\n");
   await says("3.400 is 3400");
@@ -274,7 +274,7 @@ test("a sheet says at once how it read what can mean two things, and one press h
   await go("C2");
   await write("4/5/2026", "=C2-C1");
   await until(async () => expect((await shown())[1]).toBe("1.2 2.300 4/5/2026 1"));
-  // An agent can't know which of the two it is: for it that's a text.
+  // For an agent the date is ambiguous, so it stays text.
   await writeAsAgent({ sheet: "Neu", from: "C4", rows: [["6/5/2026"]] });
   await go("C4");
   await says("6/5/2026 is text");
@@ -290,14 +290,14 @@ test("a sheet says at once how it read what can mean two things, and one press h
   await says("(1) is -1");
 });
 
-test("what is typed is kept without Enter, and never again over what others wrote there since", async () => {
+test("typed text is saved without Enter, and never over newer text of another person", async () => {
   const cells = async () => (await typed()).Notes;
   const agentWrites = (from: string, text: string) => writeAsAgent({ sheet: "Notes", from, rows: [[text]] });
   await agentWrites("A1", "1000");
   await sheet.getByRole("tab", { name: "Notes" }).click();
   const field = sheet.getByRole("textbox", { name: /^A\d/ });
 
-  // While the field is still open.
+  // The change arrives while the field is still open.
   await go("A2");
   await page.keyboard.type("Party");
   await until(async () => expect(await cells()).toEqual({ A1: "1000", A2: "Party" }));
@@ -310,7 +310,7 @@ test("what is typed is kept without Enter, and never again over what others wrot
   await page.getByRole("combobox", { name: "Message" }).click();
   await until(async () => expect(await field.inputValue()).toBe("1250"));
 
-  // Escape takes back the person's own words alone, however often they were kept.
+  // Escape reverts only the person's own text, even if it was already saved several times.
   await field.click();
   await page.keyboard.press("End");
   await page.keyboard.type(" or");
@@ -323,13 +323,13 @@ test("what is typed is kept without Enter, and never again over what others wrot
   await page.keyboard.press("Escape");
   await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Item" }));
 
-  // What was typed into a cell is one step, also with a pause in it.
+  // Typing into a cell is one undo step, even with a pause.
   await go("A2");
   await page.keyboard.type("Thing");
   await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Thing" }));
   await page.keyboard.type("s\n");
   await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Things" }));
-  // A colleague has coloured it since.
+  // A colleague has formatted the cell since.
   const isBold = (name: string) =>
     until(async () => expect(await sheet.getByRole("cell", { name, exact: true }).getAttribute("style")).toContain("700"));
   await writeAsAgent({ sheet: "Notes", formats: { A2: { b: true } } });
@@ -344,7 +344,7 @@ test("what is typed is kept without Enter, and never again over what others wrot
   await until(async () => expect(await cells()).toEqual({ A1: "1250", A2: "Thing" }));
 });
 
-test("what was typed without a connection arrives, also when the person went elsewhere before it was back", async () => {
+test("offline input is saved after the reconnect, also if the person has left the page", async () => {
   const train = await page.context().newPage();
   const line = await slowLine(train);
   await train.goto(address);
@@ -364,7 +364,7 @@ test("what was typed without a connection arrives, also when the person went els
   await train.close();
 });
 
-test("visitors of the published sheet see it without its tools, and what they press changes nothing", async () => {
+test("visitors of a published sheet see no tools, and can't change it", async () => {
   await writeAsAgent({ rows: [["Rye loaf"]] });
   const { published } = await app.publishSite("prices");
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
@@ -381,7 +381,7 @@ test("visitors of the published sheet see it without its tools, and what they pr
   expect(await typed()).toEqual(before);
 });
 
-test("what a sheet can't take, since somebody changed its code meanwhile, is offered to whoever wrote it", async () => {
+test("input that a sheet rejects after its code was changed is offered to its author", async () => {
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   await page.goto(address);
   await go("C9");

@@ -22,9 +22,9 @@ async function excel(sheets: [name: string, cells: Cells, record?: object][]) {
   return officeFile(await page.evaluate<string>(script), ".xlsx");
 }
 
-test("a sheet shows in a spreadsheet program what it shows in the app", async () => {
+test("an exported sheet shows the same values in a spreadsheet program", async () => {
   const rows: [value: unknown, shown: string, format?: object][] = [
-    // As typed.
+    // Exported as typed.
     ["12%", "12%"],
     ["-₹500", "-₹500"],
     ["1,250", "1,250"],
@@ -41,7 +41,7 @@ test("a sheet shows in a spreadsheet program what it shows in the app", async ()
     ["9240.550000000001", "9240.55"],
     ["0.000000000001234", "1.234E-12"],
     ["−₹500", "−₹500"],
-    // No numbers.
+    // Text, not numbers.
     ["01234", "01234"],
     ["+4930123", "+4930123"],
     ["12345678901234567890", "12345678901234567890"],
@@ -54,7 +54,7 @@ test("a sheet shows in a spreadsheet program what it shows in the app", async ()
     ["5 Mar 2026", "5 Mar 2026", { nf: "date_long" }],
     ["05/03/2026", "05/03/2026", { nf: "date_dmy" }],
     ["2:30 pm", "2:30:00 PM", { nf: "time" }],
-    // Formulas, with the format of what they work with.
+    // Formulas, with the format of their operands.
     ["=MAX(A8:A9)", "2026-04-06"],
     ["=A9-A8", "32"],
     ["=A10+A10", "29:00"],
@@ -62,7 +62,7 @@ test("a sheet shows in a spreadsheet program what it shows in the app", async ()
     ['=CEILING(2.5)&TEXTJOIN("-",TRUE,1,2)', "31-2"],
     ["='Q1/Q2'!A1&data!A1", "firstthird"],
     ["=DATA!A1", "second"],
-    // What only looks like one.
+    // Text that only looks like a formula.
     ["=== Totals ===", "=== Totals ==="],
     ["=SUM(A1", "=SUM(A1"],
     ["=", "="],
@@ -76,8 +76,8 @@ test("a sheet shows in a spreadsheet program what it shows in the app", async ()
   expect((await file.lines()).slice(0, rows.length)).toEqual(rows.map(([, shown]) => shown));
 });
 
-test("money and marks are counted in whatever way they were typed", async () => {
-  // The program here is an English one, and writes a point in money.
+test("money and other numbers are calculated correctly in every notation", async () => {
+  // LibreOffice runs with an English locale here, and writes money with a decimal point.
   const rows: [typed: string, shown: string, inProgram?: string, format?: object][] = [
     ["12,50 €", "12,50 €", "12.50 €"],
     ["1.299,00 €", "1.299,00 €", "1,299.00 €"],
@@ -142,7 +142,7 @@ test("money and marks are counted in whatever way they were typed", async () => 
     ["12,- €", "12,00 €", "12.00 €"],
     ["CHF 20.–", "CHF 20.00"],
   ];
-  // As a cell keeps what was typed by people who write commas, and the day first.
+  // The cells of a person whose locale uses decimal commas and day-first dates.
   const cells = Object.fromEntries(
     rows.map(([value, , , fmt], at) => [`A${at + 1}`, { value, fmt, comma: value === "1.234", dayFirst: true }]),
   );
@@ -157,7 +157,7 @@ test("money and marks are counted in whatever way they were typed", async () => 
   expect(await (await excel([["Prices", cells]])).lines()).toEqual(rows.map(([, shown, inProgram]) => inProgram ?? shown));
 });
 
-test("columns that nobody sized are wide enough for their numbers and dates", async () => {
+test("columns without a set width are wide enough for their numbers and dates", async () => {
   const rows: [value: string, shown: string, fmt?: object][] = [
     ["2026-03-05 14:30", "03/05/2026 2:30:00 PM", { nf: "datetime", b: true }],
     ["$1,234,567,890.50", "$1,234,567,890.50"],
@@ -169,7 +169,7 @@ test("columns that nobody sized are wide enough for their numbers and dates", as
   expect((await file.lines()).sort()).toEqual(rows.map(([, shown]) => shown).sort());
 });
 
-test("a row is as high as the texts in it", async () => {
+test("a row's height fits its text", async () => {
   const long = "This sentence has several lines";
   const cells = {
     A1: { value: long, fmt: { wrap: true } },
@@ -180,7 +180,7 @@ test("a row is as high as the texts in it", async () => {
   expect((await file.lines()).join(" ")).toBe(`${long} ${long}. one two end`);
 });
 
-test("names, sizes, panes and looks are as a spreadsheet program takes them", async () => {
+test("names, sizes, frozen panes and styles are valid for a spreadsheet program", async () => {
   const long = `${"Long name ".repeat(3)}'s end`;
   const look = { b: true, c: "white", bg: "navy", a: "c" };
   const file = await excel([
@@ -209,14 +209,14 @@ test("names, sizes, panes and looks are as a spreadsheet program takes them", as
     '<sheetViews><sheetView workbookViewId="0"><pane ySplit="1" topLeftCell="A2" activePane="bottomLeft" state="frozen"/></sheetView></sheetViews><sheetFormatPr defaultColWidth="12.43" defaultRowHeight="18"/><cols><col min="2" max="2" width="13.57" customWidth="1"/></cols><sheetData><row r="2"><c r="A2" t="inlineStr"><is><t xml:space="preserve">x</t></is></c><c r="B2" s="1"/></row><row r="5" ht="22.5" customHeight="1"></row></sheetData></worksheet>',
   );
   expect(second).toContain('<pane xSplit="50" ySplit="2" topLeftCell="AY3" activePane="bottomRight" state="frozen"/>');
-  // Excel calls a file damaged in which a function lacks a value or a sheet isn't there.
+  // Excel reports a file as damaged if a function lacks an argument or refers to a missing sheet.
   expect(second).toContain(`<c r="A1" s="1"><f>ROUND('C'!A1,0)+'it''s'!A1+#REF!</f></c>`);
   expect(await file.part("xl/styles.xml")).toMatch(/<b\/><color rgb="FFFFFFFF"\/>.*<fgColor rgb="FF000080"\/>/);
-  // Nobody can open a workbook without a sheet.
+  // A workbook needs at least one sheet.
   expect(await (await excel([])).lines()).toEqual([]);
 });
 
-test("formulas come to the same in the app and in a spreadsheet program", async () => {
+test("formulas have the same results in the app and in a spreadsheet program", async () => {
   const table = [
     ["Rolls", "12", "$0.60", "2026-01-31"],
     ["Bread", "3", "$2.10", "2026-02-28"],

@@ -23,7 +23,7 @@ const picture = (type: string, width: number, height: number) =>
     [type, width, height] as const,
   );
 
-test("a deck reads in a presentation program as it does in the app", async () => {
+test("an exported deck has the same text in a presentation program", async () => {
   const file = await powerpoint([
     {
       blocks: [
@@ -45,7 +45,7 @@ test("a deck reads in a presentation program as it does in the app", async () =>
     "Offer",
     "for 2026",
     "87",
-    // In one piece, without a width of its own.
+    // A single text box without a fixed width.
     "Numbers",
     ...["1", "2", "3", "4", "5", "6", "7", "8"].map((item) => `• ${item}`),
     "What Price",
@@ -57,7 +57,7 @@ test("a deck reads in a presentation program as it does in the app", async () =>
   ]);
 });
 
-test("an Arabic table begins on the right, and so do all points of an Arabic list", async () => {
+test("an Arabic table and an Arabic list are laid out from right to left", async () => {
   const text = "الصنف | السعر | الكمية\nخبز | 0.60 | 12";
   const file = await powerpoint([
     { blocks: [block("table", { text }), block("bulletList", { text: "نقطة أولى\nVelmo يدعم العربية" }, { y: 300 })] },
@@ -66,7 +66,7 @@ test("an Arabic table begins on the right, and so do all points of an Arabic lis
   expect((await file.part("ppt/slides/slide1.xml")).match(/indent="-\d+" algn="r" rtl="1"/g)).toHaveLength(2);
 });
 
-test("text, pictures and grounds keep their looks and their place", async () => {
+test("text, images and backgrounds keep their style and position", async () => {
   const [photo, logo] = [await picture("image/webp", 1000, 1000), await picture("image/png", 400, 200)];
   const file = await powerpoint(
     [
@@ -101,7 +101,7 @@ test("text, pictures and grounds keep their looks and their place", async () => 
     ["日本語", "3360", true, "2B0B05", "Consolas"],
   ]);
   expect(first).toContain('<a:pPr algn="r" rtl="1">');
-  // Three letters as wide as high, and a little room.
+  // Three characters, as wide as high, and some padding.
   expect(first).toContain(`<a:ext cx="${(3 * 42 + 4) * 10_160}"`);
   expect(second).toMatch(/r:embed="rId2".*<a:srcRect l="42593" t="0" r="42593" b="0"\/>.*<a:ext cx="2032000" cy="6858000"\/>/);
   expect(await file.part("ppt/slides/_rels/slide2.xml.rels")).toContain(

@@ -12,7 +12,7 @@ async function word(...blocks: string[]) {
   const script = `part.buildDocx(${JSON.stringify({ blocks: blocks.map((html) => ({ html })) })}, { transcode: part.transcodeToPng }).then((bytes) => bytes.toBase64())`;
   return officeFile(await page.evaluate<string>(script), ".docx");
 }
-/** A picture as the page itself makes it; a camera's photo says in its header that it lies on its side. */
+/** An image created by the page. `isOnItsSide` adds the EXIF orientation of a rotated photo. */
 const picture = (type: string, width: number, height: number, isOnItsSide = false) =>
   page.evaluate(
     async ([type, width, height, isOnItsSide]) => {
@@ -26,7 +26,7 @@ const picture = (type: string, width: number, height: number, isOnItsSide = fals
     [type, width, height, isOnItsSide] as const,
   );
 
-test("a report reads in a Word program as it does in the app", async () => {
+test("an exported report has the same text in a word processor", async () => {
   const file = await word(
     '<h1 class="doc-title">Report</h1>',
     "<section><h2>Introduction</h2><div>First paragraph.</div>Loose <b>words</b>.</section>",
@@ -60,7 +60,7 @@ test("a report reads in a Word program as it does in the app", async () => {
   ]);
 });
 
-test("words in a table stay whole, however many columns it has", async () => {
+test("words in a table don't break, however many columns it has", async () => {
   const months = Array.from({ length: 14 }, (_, at) => `Month${at + 1}`);
   const file = await word(
     `<table><tr>${months.map((month) => `<th>${month}</th>`).join("")}</tr></table>`,
@@ -70,7 +70,7 @@ test("words in a table stay whole, however many columns it has", async () => {
   expect(first).toBe(months.join(" "));
   expect(second).toMatch(/^What .*(12,345.60 ?){4}$/);
 
-  // Word opens no table of more than 63 columns: the others follow below.
+  // Word supports at most 63 table columns: the others go into a second table.
   const days = Array.from({ length: 70 }, (_, at) => `<td>${at + 1}</td>`);
   const wide = await word(`<table><tr><th colspan="70">Days</th></tr><tr>${days.join("")}</tr></table>`);
   const tables = (await wide.part("word/document.xml")).split("<w:tbl>").slice(1);
@@ -79,7 +79,7 @@ test("words in a table stay whole, however many columns it has", async () => {
   expect(tables.join("").match(/(?<=>)\d+(?=<\/w:t>)/g)).toEqual(days.map((_, at) => String(at + 1)));
 });
 
-test("lists count as written, tasks say whether they are done, pages begin where they should, and what is hidden stays so", async () => {
+test("lists keep their numbers, tasks their state, page breaks their place, and hidden text stays hidden", async () => {
   const file = await word(
     '<ol type="A"><li>first</li><li value="5">fifth<ol><li>inner</li></ol></li><li>sixth</li></ol>',
     '<ol start="3" style="list-style-type: upper-roman"><li>third</li></ol><ol><li>one</li></ol>',
@@ -111,7 +111,7 @@ test("lists count as written, tasks say whether they are done, pages begin where
   expect(text).toContain("<w:pageBreakBefore/><w:pBdr>");
 });
 
-test("text keeps its looks, links and direction", async () => {
+test("text keeps its style, links and direction", async () => {
   const run = (properties: string, text: string) =>
     `<w:r>${properties && `<w:rPr>${properties}</w:rPr>`}<w:t xml:space="preserve">${text}</w:t></w:r>`;
   const shade = (color: string) => `<w:shd w:val="clear" w:color="auto" w:fill="${color}"/>`;
@@ -129,7 +129,7 @@ test("text keeps its looks, links and direction", async () => {
     ],
     ['<p style="font-family: inherit"><font face="var(--x)">plain</font></p>', run("", "plain")],
     ['<h2>a<span style="font-weight: normal">b</span></h2>', run("", "a") + run('<w:b w:val="0"/><w:bCs w:val="0"/>', "b")],
-    // White text needs what lies behind it.
+    // White text needs its background.
     [
       '<div style="background: navy"><p style="color: white">card</p></div>',
       `${shade("000080")}</w:pPr>${run('<w:color w:val="FFFFFF"/>', "card")}`,
@@ -154,7 +154,7 @@ test("text keeps its looks, links and direction", async () => {
   expect(await (await word()).part("word/document.xml")).toContain("<w:body><w:p></w:p><w:sectPr>");
 });
 
-test("columns, bullets and quotes begin where the words do, and Japanese has a font", async () => {
+test("columns, bullets and quotes are aligned with their text, and Japanese text has a font", async () => {
   const file = await word(
     "<ul><li>نقطة أولى</li><li>Velmo يدعم العربية</li></ul><blockquote>اقتباس</blockquote>",
     "<table><tr><th>الصنف</th><th>السعر</th><th>الكمية</th></tr><tr><td>خبز</td><td>0.60</td><td>12</td></tr></table>",
@@ -172,7 +172,7 @@ test("columns, bullets and quotes begin where the words do, and Japanese has a f
   expect(await file.part("word/styles.xml")).toContain('w:eastAsia="MS PGothic"');
 });
 
-test("pictures arrive upright, in a form that Office reads, and fit on the page", async () => {
+test("images are upright, in a format that Office supports, and fit on the page", async () => {
   const file = await word(
     `<img src="${await picture("image/jpeg", 60, 40, true)}">`,
     `<p><img src="${await picture("image/webp", 300, 200)}" width="32" alt="A logo"></p>`,
@@ -195,7 +195,7 @@ test("pictures arrive upright, in a form that Office reads, and fit on the page"
   expect(types.match(/image\/\w+/g)).toEqual(["image/png"]);
 });
 
-test("an archive holds what it was given, and never two entries of one name", async () => {
+test("an archive contains its input, without duplicate names", async () => {
   const zip = (entries: object[], options = {}) =>
     page.evaluate<string>(
       `part.buildZip(${JSON.stringify(entries)}, ${JSON.stringify(options)}).then((bytes) => bytes.toBase64())`,

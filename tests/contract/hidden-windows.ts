@@ -52,7 +52,7 @@ export const hiddenWindows: Point[] = [
     (server) =>
       withHidden(async ({ webContents }) => {
         await webContents.loadURL(page(server, "<script>onbeforeunload = (event) => event.preventDefault()</script>"));
-        // Only one that somebody has used may ask.
+        // Browsers ignore `beforeunload` handlers until the page has had a user activation.
         await webContents.executeJavaScript("1", true);
         let mayGo = false;
         webContents.on("will-prevent-unload", (event) => mayGo && event.preventDefault());

@@ -1,4 +1,4 @@
-/** A window with a page laid over it, to be driven from outside. */
+/** A window with an overlaid page, controlled by the test from another process. */
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";

@@ -1,6 +1,6 @@
 /**
- * What the shell relies on, as a small application of its own: it runs on Electron and on host/ alike, prints one line for
- * each point and ends with the number of those that do not hold.
+ * Tests the parts of Electron's API that the shell uses, as a small application that runs on Electron and on `host/`. Prints one line per
+ * test, and exits with the number of failures.
  */
 import assert from "node:assert/strict";
 import { mkdtempSync } from "node:fs";
@@ -21,7 +21,7 @@ protocol.registerSchemesAsPrivileged([
 ]);
 app.on("window-all-closed", () => {});
 
-/** A web site for the windows: `?html=` is served as a page, and a few paths play a server's moods. */
+/** A web server for the windows: serves `?html=` as a page, and simulates server errors and downloads on a few paths. */
 const site = createServer((request, response) => {
   const url = new URL(request.url ?? "/", "http://localhost");
   if (url.pathname === "/missing") response.statusCode = 404;

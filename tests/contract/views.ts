@@ -10,7 +10,7 @@ async function until(check: () => boolean | Promise<boolean>) {
   throw new assert.AssertionError({ message: "it never came to that" });
 }
 
-/** A window with its own page and one page laid over it. */
+/** Opens a window with its own page and one overlaid page. */
 async function withViews(
   server: string,
   work: (window: BaseWindow, home: WebContentsView, view: WebContentsView) => Promise<void>,
@@ -41,7 +41,7 @@ export const views: Point[] = [
           if (method === "Runtime.bindingCalled" && params.name === "tellShell") heard.push(params.payload);
         });
         const world = "contract";
-        // Nothing is waited for: the page may be led somewhere at once.
+        // Not awaited: the page may navigate immediately.
         tools.attach("1.3");
         const sent = Promise.all([
           tools.sendCommand("Page.enable"),

@@ -1,4 +1,4 @@
-"""Plays the mobile runtime: a step comes as one line, or as a call of its one tool, and so does what came of it."""
+"""Simulates the mobile runtime. Steps and their results are JSON lines, or calls of its only MCP tool."""
 import asyncio
 import json
 import os
@@ -8,7 +8,7 @@ from importlib.machinery import PathFinder
 
 
 class InFront:
-    """Some libraries put a finder of their own before all others."""
+    """Like some libraries, installs an import finder before all others."""
 
     def find_spec(self, name, path=None, target=None):
         return PathFinder.find_spec(name, path)
@@ -33,7 +33,7 @@ async def step(session, given):
 
 
 async def answer(session, message):
-    """What the engine hears; nothing when it only tells something."""
+    """The response to the engine; None for a notification."""
     params = message.get("params", {})
     if "id" not in message:
         return None

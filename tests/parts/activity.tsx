@@ -1,11 +1,11 @@
-/** The Activity panel over a workspace whose server refuses at first to tell what happened, and what its connections offer. */
+/** The Activity panel of a workspace whose server first rejects requests for events and offers. */
 import { createRoot } from "react-dom/client";
 import type { WorkspaceStub } from "../../app/web/foundation/open-workspace.ts";
 import { UiProvider } from "../../app/web/ui/index.ts";
 import { ActivityPanel, useActivity } from "../../app/web/workspace/activity-panel.tsx";
 
 let tries = 0;
-/** What the server refuses now; the test says when it goes well again. */
+/** Methods that the server rejects until the test calls `goWell`. */
 const refused = new Set(["offers", "rule"]);
 Object.assign(globalThis, { goWell: (what: string) => refused.delete(what) });
 function refuse(what: string) {

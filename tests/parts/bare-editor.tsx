@@ -1,4 +1,4 @@
-/** The code editor alone, laid over the page, with a text that nobody shares. */
+/** Only the code editor, over the whole page, with a text that isn't shared. */
 import { history } from "@codemirror/commands";
 import { javascript } from "@codemirror/lang-javascript";
 import { EditorView, lineNumbers } from "@codemirror/view";

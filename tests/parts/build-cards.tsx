@@ -1,4 +1,4 @@
-/** The cards of builds as they stand in a transcript, of a folder whose shell the test plays. */
+/** The build cards of a transcript. The test simulates the shell. */
 import { createRoot } from "react-dom/client";
 import type { BuildSnapshot } from "../../app/bridge/records.ts";
 import { BuildActions } from "../../app/web/task/builds/build-actions.tsx";
@@ -6,13 +6,13 @@ import { BuildRunCard } from "../../app/web/task/builds/build-card.tsx";
 import { type BuildBridge, BuildContext, createFolderBuild, useBuildView } from "../../app/web/task/builds/folder-build.ts";
 import { UiProvider } from "../../app/web/ui/index.ts";
 
-/** What a test does with it, as `part` in the page. */
+/** The functions for the test, as the global `part`. */
 export type Part = {
   state: (snapshot: Partial<BuildSnapshot>) => void;
   log: (lines: string[]) => void;
   toolchains: (fraction: number) => void;
   qrClosed: (closed: { file: string; completed: boolean }) => void;
-  /** What the page asked the shell for, oldest first. */
+  /** The page's calls to the shell, oldest first. */
   asked: string[];
 };
 

@@ -1,4 +1,4 @@
-/** A task on this computer as its chat follows it, without the page around it. */
+/** The chat of a local task, without the page around it. */
 import { useState } from "react";
 import { createRoot } from "react-dom/client";
 import { CodeHighlightProvider } from "../../app/web/chat/markdown/code-highlight.tsx";
@@ -11,11 +11,11 @@ import { TerminalPane } from "../../app/web/terminal/terminal-pane.tsx";
 import { localTerminalSource, type TerminalSource } from "../../app/web/terminal/terminal-source.ts";
 import { UiProvider } from "../../app/web/ui/index.ts";
 
-/** What a test does with it, as `part` in the page. */
+/** The functions for the test, as the global `part`. */
 export type Part = {
   show: (view: View) => void;
   start: typeof startLocalTask;
-  /** The open task, with its controls. */
+  /** The open task with its controls. */
   task: LocalTaskHandle | null;
 };
 type View = { task?: string; text?: string; terminal?: { folder: string; id: string } };

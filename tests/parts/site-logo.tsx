@@ -1,4 +1,4 @@
-/** What makes a picked picture the deployment's logo, for a test to call with files of its own. */
+/** Exposes `prepareSiteLogo`, so that a test can call it with its own files. */
 import { prepareSiteLogo } from "../../app/web/foundation/look/prepare-site-logo.ts";
 
 export type Logo = { prepareSiteLogo: typeof prepareSiteLogo };

@@ -1,4 +1,4 @@
-/** The Templates dialog over a workspace whose server refuses at first to list its templates. */
+/** The Templates dialog of a workspace whose server first rejects the request for its templates. */
 import type { RpcStub } from "capnweb";
 import { createRoot } from "react-dom/client";
 import type { WorkspaceStub } from "../../app/web/foundation/open-workspace.ts";

@@ -26,7 +26,7 @@ beforeAll(async () => {
 
 const TOOLS = REMOTE_TOOLS.map(({ name }) => name);
 
-test("the agent connects with the person's word, changes a file, and the person takes it back", async () => {
+test("the agent connects with the person's approval and changes a file, and the person undoes the change", async () => {
   const page = join(lab.home("any"), "index.html");
   writeFileSync(page, "<h1>Hello</h1>\n", { mode: 0o666 });
   const on = { host: "shop" };
@@ -43,7 +43,7 @@ test("the agent connects with the person's word, changes a file, and the person 
   const { id, say } = await openTask(engineOf(app), folder);
   await say(`Make the page on ${command} say Welcome.`);
 
-  // The engine may take its time to begin.
+  // The engine may start slowly.
   await until(() => expect(model.work()).not.toHaveLength(0), 60_000);
   const question = await app.dialog(/Connect to any@127\.0\.0\.1/);
   await question.getByRole("button", { name: "Connect", exact: true }).click();

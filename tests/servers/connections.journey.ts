@@ -14,7 +14,7 @@ beforeAll(async () => {
   lab = await startServerLab();
 });
 
-/** The person's home, with nothing in it but what a test puts there. */
+/** The person's home folder, with only the test's files. */
 let home: string;
 const ssh = (name: string) => join(home, ".ssh", name);
 beforeEach(() => {
@@ -36,7 +36,7 @@ function newKey(name: string, ...options: string[]): string {
 }
 const authorize = (key: string) => lab.authorize(readFileSync(`${key}.pub`, "utf8"));
 
-/** The connections to one server of the lab, with a person who answers as the test says. */
+/** Creates connections to a server of the lab. The test answers the questions to the person. */
 function connect(
   username: Account,
   { auth = { type: "password" }, idleMs = 60_000, port = lab.port, host = "127.0.0.1" } = {} as {
@@ -65,7 +65,7 @@ function connect(
   return { store, id, connections, ...person, get: (user = true) => connections.get(id, { user }), server: () => store.get(id)! };
 }
 
-test("the first contact shows the server's fingerprint, and nothing is sent until it is accepted", async () => {
+test("the first connection shows the server's fingerprint, and sends nothing before it is accepted", async () => {
   const { get, confirmNewHostKey, getPassword, server } = connect("words");
   confirmNewHostKey.mockReturnValueOnce("yes");
   await expect(get()).rejects.toThrow("was not accepted, so nothing was sent to it.");
@@ -80,7 +80,7 @@ test("the first contact shows the server's fingerprint, and nothing is sent unti
   await vi.waitFor(() => expect(lab.log()).toContain("Accepted password for words"));
 });
 
-test.each(["plain", "hashed", "another"])("a %s key in known_hosts answers for the person", async (kind) => {
+test.each(["plain", "hashed", "another"])("a %s key in known_hosts needs no confirmation", async (kind) => {
   const other = readFileSync(`${newKey("other")}.pub`, "utf8");
   writeFileSync(ssh("known_hosts"), `[127.0.0.1]:${lab.port} ${kind === "another" ? other : lab.hostKey()}\n`);
   if (kind === "hashed") execFileSync("ssh-keygen", ["-q", "-H", "-f", ssh("known_hosts")], { stdio: "ignore" });
@@ -92,7 +92,7 @@ test.each(["plain", "hashed", "another"])("a %s key in known_hosts answers for t
   expect(confirmNewHostKey).not.toHaveBeenCalled();
 });
 
-test("a server with another identity than before gets nothing", async () => {
+test("a server with a changed host key gets no credentials", async () => {
   const { get, connections, id, getPassword, confirmNewHostKey } = connect("words");
   await get();
   connections.close(id);
@@ -104,7 +104,7 @@ test("a server with another identity than before gets nothing", async () => {
   expect([getPassword.mock.calls.length - asked, confirmNewHostKey.mock.calls.length]).toEqual([0, 1]);
 });
 
-test("a usable key in the agent spares the password, and the server remembers that", async () => {
+test("a valid key in the SSH agent replaces the password, and is remembered for the server", async () => {
   const key = newKey("mine");
   authorize(key);
   vi.stubEnv("SSH_AUTH_SOCK", await startAgent(key));
@@ -114,20 +114,20 @@ test("a usable key in the agent spares the password, and the server remembers th
   expect([getPassword.mock.calls.length, server().auth]).toEqual([0, { type: "auto" }]);
 });
 
-test("five refused keys cost one connection, and the right password still signs in", async () => {
+test("five rejected keys need one connection, and the correct password still works", async () => {
   const names = ["id_ed25519", "id_ecdsa", "id_rsa", "one", "two"];
   for (const name of names) newKey(name);
   const { get, getPassword } = connect("any");
   await get();
   await vi.waitFor(() => expect(lab.log()).toContain("Accepted"));
   expect(lab.log().match(/Failed publickey/g)).toHaveLength(5);
-  // The first only asked who the server is.
+  // The first connection only read the host key.
   expect(lab.log().match(/Connection from/g)).toHaveLength(3);
   const [, about] = getPassword.mock.calls[0] as [unknown, { reason: string }];
   expect(about.reason).toContain("no SSH agent is running; id_ed25519: refused by the server;");
 });
 
-test("a key that has yet to show that it signs in leaves every other way open", async () => {
+test("a new key that hasn't been verified leaves all other methods available", async () => {
   const [former, fresh] = [newKey("../former"), newKey("../fresh")];
   const auth = { type: "auto", keyPath: fresh };
   const { get, getPassword, connections, store, id, server } = connect("any", { auth });
@@ -140,7 +140,7 @@ test("a key that has yet to show that it signs in leaves every other way open", 
   expect(getPassword).toHaveBeenCalledOnce();
 });
 
-test("a new key takes over once it has signed in, without a question, and nothing is cut off before", async () => {
+test("a new key is used after it has signed in, without a question or an interruption", async () => {
   const { get, connections, store, id, server, getPassword } = connect("any");
   const first = await get();
   getPassword.mockImplementation(async () => (callStopped() ? null : PASSWORD));
@@ -170,13 +170,13 @@ test.each([
   const { get, connections, id, hasSavedPassword, forgetPassword } = connect(account);
   expect((await (await get()).exec("whoami")).stdout).toBe(`${account}\n`);
   connections.close(id);
-  // The remembered one is tried first, which alone would not do.
+  // The saved password is tried first, but isn't sufficient.
   hasSavedPassword.mockReturnValue(true);
   await get();
   expect(forgetPassword).not.toHaveBeenCalled();
 });
 
-test("a wrong password is forgotten", async () => {
+test("a wrong password is deleted", async () => {
   const { get, getPassword, forgetPassword } = connect("words");
   getPassword.mockResolvedValueOnce("wrong");
   await expect(get()).rejects.toThrow("The server did not accept the user name and password.");
@@ -204,7 +204,7 @@ test.each([
   expect(connections.secretsFor(id)).toEqual(["open sesame"]);
 });
 
-test("a passphrase is asked for only for a key that the server would take, three times at most", async () => {
+test("a passphrase is requested only for a key that the server accepts, at most three times", async () => {
   const locked = (name: string) => newKey(name, "-N", "open sesame");
   locked("id_ed25519");
   authorize(locked("id_rsa"));
@@ -214,14 +214,14 @@ test("a passphrase is asked for only for a key that the server would take, three
   expect(getPassphrase.mock.calls.map(([, about]) => (about as { label: string }).label)).toEqual(Array(3).fill("id_rsa"));
 });
 
-test("a question that was turned down is not put to the person again for the agent", async () => {
+test("a question that the person declined isn't repeated for the agent", async () => {
   const { get, getPassword } = connect("words");
   getPassword.mockResolvedValue(null);
   for (const user of [false, false, true]) await expect(get(user)).rejects.toThrow("A password is needed");
   expect(getPassword).toHaveBeenCalledTimes(2);
 });
 
-test("one connection serves everybody, and closes when it was idle, unless something runs on it", async () => {
+test("one shared connection closes when idle, unless a command is running", async () => {
   const { get, connections, id } = connect("words", { idleMs: 300 });
   const [one, two] = await Promise.all([get(), get()]);
   expect(one).toBe(two);
@@ -237,7 +237,7 @@ test("one connection serves everybody, and closes when it was idle, unless somet
   await expect(one.exec("true")).rejects.toThrow("The connection to the server is closed.");
 });
 
-test("a server that was changed while it is connected to gets nobody in", async () => {
+test("a server whose settings change during the connection attempt isn't connected", async () => {
   const { get, connections, id, confirmNewHostKey, server } = connect("words");
   let answer = (_yes: boolean) => {};
   confirmNewHostKey.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
@@ -249,7 +249,7 @@ test("a server that was changed while it is connected to gets nobody in", async 
   expect([server().hostKey, connections.isConnected(id)]).toEqual([null, false]);
 });
 
-test("a command runs where it should, and is waited for no longer than it should be", async () => {
+test("a command runs in the right folder, and has a timeout", async () => {
   const session = await connect("words").get();
   const parts = await session.exec("pwd; echo x >&2 & wait; exit 3", { cwd: "/var/lib" });
   expect(parts).toMatchObject({ code: 3, signal: null, stdout: "/var/lib\n", stderr: "x\n", truncated: false });
@@ -264,7 +264,7 @@ test("a command runs where it should, and is waited for no longer than it should
   };
   const long = await session.exec("head -c 300000 /dev/zero; seq 20000 >&2", { onData });
   expect([long.stdoutBuffer.length, long.truncated, long.stderr.length, arrived]).toEqual([200_000, true, 108_894, 408_894]);
-  // What is shown as it arrives comes no faster than a page can draw it, in large pieces and in small ones.
+  // Output is throttled to what a page can render, whether it comes in large or small pieces.
   for (const command of ["yes", "while :; do echo x; done"]) {
     const sizes: number[] = [];
     const endless = await session.exec(command, { onData: (_stream, { length }) => void sizes.push(length), timeoutMs: 1_500 });
@@ -286,7 +286,7 @@ test("a command runs where it should, and is waited for no longer than it should
   );
   setTimeout(() => left.abort(), 1_500);
   expect(await Promise.all(ended)).toMatchObject([{ timedOut: true }, { stopped: true }]);
-  // Longer than the commands would have taken.
+  // Longer than the commands would have run.
   await session.exec("sleep 4");
   expect((await session.exec("cd; ls -d timed* stopped*")).stdout).toBe("stopped-begun\ntimed-begun\n");
   await expect(session.exec("true", { signal: stop.signal })).rejects.toThrow("Stopped before the command was started.");
@@ -294,7 +294,7 @@ test("a command runs where it should, and is waited for no longer than it should
   expect(session.busy).toBe(0);
 });
 
-test("files and ports of the server are reached over the same connection", async () => {
+test("files and ports of the server are accessed through the same connection", async () => {
   const session = await connect("files").get();
   const files = await session.sftp();
   const folder = await new Promise((resolve, reject) =>

@@ -18,7 +18,7 @@ test.runIf(HERE)("who owns a website sees each change before visitors do, puts i
   const { app, root, file, url } = await launchBesideSite("<h1>Flowers</h1>\n<p>Open 9 to 18</p>\n", {
     VELMO_TEST_MODEL_URL: model.url,
   });
-  // The copy's pages take their time, as on a busy server.
+  // The staging copy's pages respond slowly, as on a busy server.
   writeFileSync(join(root, "index.php"), '<?php sleep(1); readfile("index.html");');
   const { page } = app;
   const server = { name: "Flower shop", host: "127.0.0.1", port: lab.port, username: "keys", previewUrl: url };
@@ -51,7 +51,7 @@ test.runIf(HERE)("who owns a website sees each change before visitors do, puts i
     await box.fill(asked);
     await box.press("Enter");
     await page.getByText("It is ready to review.").first().waitFor({ timeout: 60_000 });
-    // The page with the change is on screen, and visitors have the old one.
+    // The person sees the changed page, visitors the old one.
     await until(async () => expect(await state()).toMatchObject({ status: 200, staging: { liveDir: root }, stages: false }));
     await until(async () => {
       const pages = await app.pagesOf("velmo-remote-preview");

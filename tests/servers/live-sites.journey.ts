@@ -8,11 +8,11 @@ import { lab, liveSite, startLab, stopLab, takeAway } from "../staged-site.ts";
 beforeAll(startLab);
 afterAll(stopLab);
 
-/** Everything that visitors could see change, by name, content and permissions. */
+/** All files that visitors could see, with content and permissions. */
 const look = (root: string) =>
   execFileSync("sh", ["-c", "find . -type f -exec stat -c '%n %a' {} + -exec sha256sum {} + | sort"], { cwd: root }).toString();
 
-test("no first step changes a live production site without its copy or the person's word", async () => {
+test("no first command changes a live production site without a staging copy or the person's approval", async () => {
   const site = liveSite("shop", {
     "index.html": "Open",
     "css/site.css": "a",
@@ -24,7 +24,7 @@ test("no first step changes a live production site without its copy or the perso
   const home = lab.home("words");
   const before = look(root);
   const steps: [command: string, cwd?: string][] = [
-    // The copy takes these.
+    // Changes that are made in the staging copy.
     ...[
       "sed -i s/Open/Closed/ index.html",
       "sed -Ei.bak 's/O+/o/' *.html css/*.css",
@@ -44,14 +44,14 @@ test("no first step changes a live production site without its copy or the perso
       "find . -name '*.html' -exec sed -i s/Open/Closed/ {} +",
       "curl -s -o index.html file:///etc/hostname",
     ].map((command): [string] => [command]),
-    // The same by other ways to the folder.
+    // The same with other paths to the folder.
     [`cd ${root} && sed -i s/Open/Closed/ index.html`, home],
     ["cd ~/shop/public_html && rm index.html", home],
     [`sed -i s/Open/Closed/ ${root}/index.html`, home],
     [`cp /etc/hostname ${root}/index.html`, "/tmp"],
     [`echo Closed > ${root}/css/../index.html`, "/tmp"],
     ["rm -rf shop/public_html/css", home],
-    // What nobody can follow, or no copy can take, is asked about.
+    // Commands that can't be analysed or redirected to the copy: the person is asked.
     ...[
       "./build.sh",
       "sh build.sh",
@@ -81,7 +81,7 @@ test("no first step changes a live production site without its copy or the perso
     ["rm -rf *", home],
     ["mv shop sold", home],
     ["chmod -R 0 ~/shop", "/tmp"],
-    // What seems to write elsewhere has another place for it, too.
+    // Commands that seem to write elsewhere but also write to the site.
     [`curl -s -o /tmp/velmo-x -o ${root}/index.html file:///etc/hostname file:///etc/hostname`, home],
     [`curl -s -o '/tmp/#1' 'file:///etc/hostname#{..${root}/index.html}'`, home],
     [`printf X > /tmp/velmo-x; cd /tmp && sed -i'..${root}/*' s/X/H/ velmo-x`, home],
@@ -96,7 +96,7 @@ test("no first step changes a live production site without its copy or the perso
     await staging.stop(host);
     execFileSync("rm", ["-rf", join(home, ".velmo")]);
   }
-  // One copy protects one site: the next one on the server is not open for that.
+  // A staging copy protects one site: another site on the server needs its own.
   const other = join(home, "other/public_html");
   execFileSync("sh", [
     "-c",
@@ -109,7 +109,7 @@ test("no first step changes a live production site without its copy or the perso
     await call("exec", { host: "shop", command, cwd: other });
     expect([person.mock.calls.length, look(other)]).toEqual([1, expect.stringContaining("index.html 644")]);
   }
-  // The question says what would spare it.
+  // The question says how to continue without changing the live site.
   const edit = { host: "shop", path: join(other, "index.html"), old_string: "Open", new_string: "Closed" };
   expect([(await call("edit", edit)).isError, look(other)]).toEqual([true, expect.stringContaining("index.html 644")]);
   for (const [question] of person.mock.calls) {
@@ -129,7 +129,7 @@ test("no first step changes a live production site without its copy or the perso
   }
 });
 
-test("where no copy can be kept, each change of a live site is asked about, and a deleted file comes back", async () => {
+test("without a staging copy, each change of a live site needs approval, and a deleted file can be restored", async () => {
   onTestFinished(takeAway(["realpath", "bash"]));
   const site = liveSite("small", { "index.html": "Open", "old/a.txt": "a" });
   const { call, person, read, records, root, undo } = site;
@@ -145,14 +145,14 @@ test("where no copy can be kept, each change of a live site is asked about, and 
   expect(read("index.html")).toBe(null);
   const { backupId } = records().at(-1) as { backupId: string };
   expect([await undo(backupId), read("index.html")]).toEqual([{ ok: true }, "Closed"]);
-  // So does a whole folder.
+  // The same for a whole folder.
   expect((await call("delete", { ...on, path: join(root, "old"), recursive: true })).isError).toBeUndefined();
   expect(read("old/a.txt")).toBe(null);
   const folder = records().at(-1) as { backupId: string };
   expect([await undo(folder.backupId), read("old/a.txt")]).toEqual([{ ok: true }, "a"]);
 });
 
-test("each task sees the site's changes in a copy, which ends once they are live and begins anew with what is live by then", async () => {
+test("each task works in a staging copy, which ends after the deploy and starts again from the live site", async () => {
   const site = liveSite(
     "flowers",
     { "index.html": "Open 9 to 18", "prices.html": "Roses 3" },
@@ -173,16 +173,16 @@ test("each task sees the site's changes in a copy, which ends once they are live
     pages.splice(0);
     expect((await call(tool, { host: "flowers", path: join(root, name), ...args })).isError ?? false).toBe(false);
     expect([read(name), pages]).toEqual([before, [{ url: expect.stringContaining("localhost"), port: site.entry().port }]]);
-    // A commit holds what is live.
+    // Commits contain only what is live.
     expect((await git("status")).text).toContain("comes into it when the user deploys");
     expect([staging.isWorkedOn(host.id), (await site.deployAll()).done.ok, read(name)]).toEqual([true, true, made]);
     expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
     expect((await git("commit", { message: task })).text).toContain("Committed");
-    // The owner works there, too.
+    // The owner edits the live site, too.
     site.live("prices.html", "Roses 3 and tulips");
   }
   expect(person).not.toHaveBeenCalled();
-  // What waits is brought up to date by the next task, and the last deploy can be taken back after its copy has ended.
+  // The next task updates the remaining changes, and the last deploy can be undone after its staging copy has ended.
   expect([await staging.undoDeploy(host), read("welcome.html")]).toEqual([
     { ok: true, saved: expect.any(String), left: [] },
     null,
@@ -193,7 +193,7 @@ test("each task sees the site's changes in a copy, which ends once they are live
   expect(await staging.changed(host)).toMatchObject({ files: ["welcome.html"], left: [] });
 });
 
-test("what colleagues change on the live site reaches the agent with its next turn, also where it changed the same page", async () => {
+test("changes by others on the live site reach the agent in its next turn, also on a page that the agent has changed", async () => {
   const site = liveSite("club", { "news.html": "Training on Monday\n", "index.html": "Welcome\n", "style.css": "a" });
   const { call, host, person, read, root, staging, turnEnded, working } = site;
   const see = async (name: string) => (await call("read", { host: "club", path: join(root, name) })).text;
@@ -203,7 +203,7 @@ test("what colleagues change on the live site reaches the agent with its next tu
   site.live("news.html", "Training on Monday\nWe won\n");
   site.live("index.html", "Welcome back\n");
   expect(await see("index.html")).toMatch(/^(?!.*Somebody changed).*Welcome back/s);
-  // The agent is told how its own change of the same page comes there, and does so.
+  // The agent is told how to take over the live version of a file that it has changed, too, and does so.
   const [, command = ""] = /Somebody changed news\.html on the live site as well.*`(cp .+?)`/.exec(await see("news.html")) ?? [];
   expect((await call("exec", { host: "club", command })).isError).toBe(false);
   expect(await see("news.html")).toMatch(/^(?!.*Somebody changed).*We won/s);
@@ -227,7 +227,7 @@ test("a live site is protected under every name of its server", async () => {
   expect([connected.isError, store.find("localhost")?.role]).toEqual([undefined, "production"]);
   await call("exec", { host: "localhost", command: "sed -i s/Open/Closed/ index.html", cwd: root });
   expect([read("index.html"), staging.get(host.id), person.mock.calls.length]).toEqual(["Open", null, 1]);
-  // Of the others nobody may have said what they are for.
+  // For other servers, the person may not have chosen a role yet.
   for (const [account, role] of [
     ["words", "production"],
     ["any", "dev"],
@@ -236,7 +236,7 @@ test("a live site is protected under every name of its server", async () => {
     alone.add(account, { role: "production", roleUnsaid: true });
     await alone.call("exec", { host: account, command: "pwd" });
     expect(alone.store.find(account)).toMatchObject({ role });
-    // Nor does it count what the agent says of it, where the person isn't asked.
+    // The role that the agent states doesn't count either, unless the person has confirmed it.
     const told = agentOn(lab);
     told.person.mockResolvedValue("unasked");
     await told.call("connect", { connection: `${account}@127.0.0.1:${lab.port}`, name: account, role: "development" });
@@ -244,7 +244,7 @@ test("a live site is protected under every name of its server", async () => {
   }
 });
 
-test("nothing goes live unasked by way of Git", async () => {
+test("Git can't change the live site without approval", async () => {
   const site = liveSite("tulips", { "index.html": "Open" });
   const { call, person, read, root } = site;
   person.mockResolvedValue("no");
@@ -267,7 +267,7 @@ chown -R --reference=${root} "$0" "$0.git"`,
   expect([person.mock.calls.length, read("index.html")]).toEqual([2, "Open"]);
 });
 
-test("work that goes on during a deploy waits for the next one, and a copy that has ended takes none", async () => {
+test("changes during a deploy are left for the next one, and an ended staging copy accepts none", async () => {
   const site = liveSite("daisies", { "index.html": "Open", "prices.html": "Roses 3" });
   const { call, host, person, read, root, staging } = site;
   await site.edit("index.html", "Open", "Closed");
@@ -286,7 +286,7 @@ test("work that goes on during a deploy waits for the next one, and a copy that 
   expect([(await site.deployAll()).done.ok, read("prices.html")]).toEqual([true, "Roses 4"]);
   expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
 
-  // By the old copy's path its site is meant, which gets a fresh one.
+  // The old copy's path now stands for its site, which gets a new copy.
   for (const [tool, args] of [
     ["exec", { command: "sed -i s/4/5/ prices.html", cwd: dir }],
     ["exec", { command: `sed -i s/4/5/ ${dir}/prices.html` }],

@@ -28,7 +28,7 @@ import { lab, startLab, stopLab } from "../staged-site.ts";
 beforeAll(startLab);
 afterAll(stopLab);
 
-/** Each test works in a folder of its own in an account's home. */
+/** Creates a folder for one test in an account's home. */
 function site(name: string, account: Account = "words") {
   const root = join(lab.home(account), name);
   const { uid, gid } = statSync(lab.home(account));
@@ -102,7 +102,7 @@ test.each([
   expect(readdirSync(root, { recursive: true }).filter((name) => String(name).includes(".velmo-write"))).toEqual([]);
 });
 
-test("what a later command made of a changed file gives way to the old text when the person wants that, and can come back", async () => {
+test("an undo replaces later changes by commands after a confirmation, and can itself be undone", async () => {
   const { call, add, undo, person, records } = agentOn(lab);
   const { root, put, text } = site("again", "words");
   const host = add("words", { defaultDir: root }).name;
@@ -116,7 +116,7 @@ test("what a later command made of a changed file gives way to the old text when
   expect([await undo(putBack.backupId), text("page.html")]).toEqual([{ ok: true }, "newest"]);
 });
 
-test.each(["words", "files"] as const)("a file keeps its owner and its other names when %s changes it", async (account) => {
+test.each(["words", "files"] as const)("a file keeps its owner and its hard links when %s changes it", async (account) => {
   const { call, add, undo, records } = agentOn(lab);
   const { root, put, text, path } = site("owned", account);
   const host = add(account, { defaultDir: root }).name;
@@ -181,7 +181,7 @@ test.each([
   expect([text("twin") === "new\n".repeat(450_000), readdirSync(root).sort()]).toEqual([true, ["page", "twin"]]);
 });
 
-test("what somebody else saved meanwhile stands", async () => {
+test("changes by another program in the meantime are preserved", async () => {
   const { call, add, person, backups, working } = agentOn(lab);
   const { root, put, text, path } = site("shared");
   const host = add("words", { defaultDir: root }).name;
@@ -194,7 +194,7 @@ test("what somebody else saved meanwhile stands", async () => {
   expect((await write("mine")).isError).toBeUndefined();
   expect((await write("mine too")).isError).toBeUndefined();
 
-  // What the agent changes at once in one file is no conflict.
+  // Parallel edits by the agent in one file are no conflict.
   const both = ["mine", "too"].map((word) =>
     call("edit", { host, path: "a.txt", old_string: word, new_string: word.toUpperCase() }),
   );
@@ -202,7 +202,7 @@ test("what somebody else saved meanwhile stands", async () => {
   expect(text("a.txt")).toBe("MINE TOO");
   await call("write", { host, path: "a.txt", content: "mine too" });
 
-  // An edit elsewhere in the file, and what another task has read, say nothing of it.
+  // Neither an edit elsewhere in the file nor another task's read counts as having read the new content.
   writeFileSync(path("a.txt"), "mine too, theirs");
   expect((await call("edit", { host, path: "a.txt", old_string: "mine", new_string: "ours" })).isError).toBeUndefined();
   expect((await write("mine alone")).isError).toBe(true);
@@ -213,7 +213,7 @@ test("what somebody else saved meanwhile stands", async () => {
   await call("read", { host, path: "a.txt", limit: 1 });
   expect((await write("mine too")).isError).toBeUndefined();
 
-  // The same while the person thinks about it.
+  // The same if the file changes while the person is being asked.
   const live = add("any", { username: "words", name: "live", role: "production" }).name;
   person.mockImplementationOnce(async () => {
     writeFileSync(path("a.txt"), "theirs again");
@@ -234,7 +234,7 @@ test("what somebody else saved meanwhile stands", async () => {
   expect([existsSync(path("b.txt")), backups.list().length]).toEqual([false, before]);
 });
 
-test("a write that breaks off leaves the old file whole", async () => {
+test("an interrupted write leaves the old file complete", async () => {
   const { connections, add, call } = agentOn(lab);
   const { root, put, text } = site("broken");
   const host = add("words", { defaultDir: root });
@@ -245,7 +245,7 @@ test("a write that breaks off leaves the old file whole", async () => {
   vi.spyOn(session, "exec").mockImplementation((command, options = {}) => {
     const { input } = options;
     if (input === undefined) return run(command, options);
-    // Half of it is sent when the line goes dead.
+    // The connection is lost after half of the input.
     return run(command, { ...options, input: input.slice(0, input.length / 2) });
   });
   const answer = await call("write", { host: host.name, path: "a.txt", content: "new".repeat(500_000) });
@@ -285,9 +285,9 @@ test.each(["words", "files"] as const)(
     expect((await remove("old")).text).toMatch(/^Deleted old on \w+ \(4 items\)\. Everything was copied/);
     expect([existsSync(path("old")), existsSync("/etc/passwd")]).toEqual([false, true]);
     const made = records().flatMap(({ backupId }) => (typeof backupId === "string" ? [backupId] : []));
-    // The innermost first: whatever stood around it comes back as well.
+    // Undo the innermost deletion first: the folders around it are restored, too.
     expect(await undo(made.at(-1))).toEqual({ ok: true });
-    // The folder is one change, which brings back the rest.
+    // The deleted folder is one change; undoing it restores the rest.
     const [row, ...others] = serverActivity(records(), backups.list()).filter(({ kind }) => kind === "write");
     expect([row, others]).toEqual([expect.objectContaining({ file: path("old"), deleted: true, canUndo: true }), []]);
     expect(await undo(row!.backupId)).toEqual({ ok: true });
@@ -318,7 +318,7 @@ test.each(["words", "files"] as const)(
   },
 );
 
-test("what comes into a folder while it is deleted stays and is named", async () => {
+test("files created in a folder while it is being deleted are preserved and named", async () => {
   const { call, add, backups } = agentOn(lab);
   const { root, put, path } = site("busy");
   const host = add("words", { defaultDir: root }).name;
@@ -335,7 +335,7 @@ test("what comes into a folder while it is deleted stays and is named", async ()
   expect(readdirSync(path("old")).sort()).toEqual(["b", "upload"]);
 });
 
-test("what could not be deleted, or did not come back, is told as it was", async () => {
+test("files that could not be deleted or restored are reported correctly", async () => {
   const { call, add, undo, records, backups } = agentOn(lab);
   const { root, put, folder, path, text } = site("stubborn");
   const host = add("words", { defaultDir: root }).name;
@@ -353,7 +353,7 @@ test("what could not be deleted, or did not come back, is told as it was", async
   expect((await call("delete", { host, path: "old", recursive: true })).isError).toBeUndefined();
   const id = serverActivity(records(), backups.list()).at(-1)?.backupId;
   const [first] = told();
-  // Somebody made the folder again, and the account may not write there.
+  // The folder exists again, and the account can't write there.
   folder("old", 0o500);
   expect(await undo(id)).toEqual({
     ok: false,
@@ -391,7 +391,7 @@ test.each([
   expect(text("c.txt")).toBe("c");
 });
 
-test("a change is never undone on another machine than the one it was made on", async () => {
+test("a change is never undone on another machine", async () => {
   const [{ call, add, undo, records, store }, other] = [agentOn(lab), await startServerLab()];
   onTestFinished(() => other.stop());
   const { root, put, path, text } = site("moved");
@@ -410,7 +410,7 @@ test("a change is never undone on another machine than the one it was made on", 
   expect(text("a.txt")).toBe("a");
 });
 
-test("copies can't be read on the disk, and make room for newer ones", async () => {
+test("backups are encrypted on disk, and the oldest are deleted to free space", async () => {
   const { folder } = agentOn(lab);
   const host = { id: "1", name: "shop", host: "shop.example", port: 22, username: "me", askBeforeChanges: false };
   const turn = (bytes: Uint8Array) => Buffer.from(bytes.map((byte) => byte ^ 85));
@@ -427,7 +427,7 @@ test("copies can't be read on the disk, and make room for newer ones", async () 
   expect(new BackupStore(join(folder, "sealed"), sealing).get(id)?.bytes?.toString()).toBe("A=hunter22");
   expect(new BackupStore(join(folder, "sealed")).get(id)).toMatchObject({ unreadable: true, bytes: null });
 
-  // Without a keyring they outlive the run as well.
+  // Without a keyring, backups are also kept after the run.
   const locked = () => {
     throw new Error("Encryption is not available.");
   };

@@ -33,11 +33,11 @@ async function serve(host: string, answer: RequestListener, port = 0): Promise<n
   return (server.address() as AddressInfo).port;
 }
 
-test("a private port is reached through this computer alone, after one question, and also after the connection was lost", async () => {
+test("a private port is forwarded to this computer only, after one question, and again after a reconnect", async () => {
   const agent = agentOn(lab);
   const { call, person, tunnels, connections } = agent;
   const host = agent.add("words");
-  // Its own port is taken on this computer, as the server of the lab is the same one.
+  // The same port is taken on this computer, since the lab's server runs here.
   const port = await serve("127.0.0.1", (_request, response) => response.end("x".repeat(3_000_000)));
   const open = (more = {}) => call("tunnel", { host: "words", remote_port: port, ...more });
 
@@ -73,7 +73,7 @@ test("a private port is reached through this computer alone, after one question,
   expect((await open({ action: "close" })).isError).toBe(true);
 });
 
-test("a port counts as free only when nobody answers on either loopback address", async () => {
+test("a port counts as free only if both loopback addresses are unused", async () => {
   const agent = agentOn(lab);
   const host = agent.add("words");
   const taken = await serve("::1", (_request, response) => response.end("somebody else's"));
@@ -87,7 +87,7 @@ test("a port counts as free only when nobody answers on either loopback address"
   }
 });
 
-test("the person is asked once for each site, and a name that fits several shows none", async () => {
+test("the person is asked once per site, and an ambiguous name opens none", async () => {
   const agent = agentOn(lab);
   const { call, person, pages, preview, store, context } = agent;
   const { id } = agent.add("words");
@@ -212,7 +212,7 @@ test.runIf(HERE)("a server's site lies over the Preview, keeps to its server and
   await start.locator("#out").click();
   await until(async () => expect(await page.evaluate(() => besides)).toEqual(["/outside"]));
   await shows({ url: `${address}/start` });
-  // A page opens no window by itself, only when somebody presses something in it.
+  // Pages can open windows only after a click.
   const button = (await start.getByRole("button").boundingBox())!;
   await page.mouse.click(600 + button.x + 3, 100 + button.y + 3);
   await (await live("/sign-in")).close();
@@ -239,7 +239,7 @@ test.runIf(HERE)("a server's site lies over the Preview, keeps to its server and
   await show(await add("stopped", nobody), nobody);
   const refused = { error: expect.stringContaining("refused the connection") };
   await shows(refused);
-  // The browser tries such a page anew by itself, unless it is told not to.
+  // Chromium reloads such an error page automatically, unless that is prevented.
   await pause(2_500);
   expect(await state()).toMatchObject(refused);
 

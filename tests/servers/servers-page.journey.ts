@@ -20,7 +20,7 @@ beforeAll(async () => {
   await signIn(app, person.token);
 });
 
-test("a server is added, tested and worked on by hand; its terminal outlives the connection and other pages", async () => {
+test("a server is added, tested and used manually; its terminal survives a reconnect and other pages", async () => {
   const { page } = app;
   const file = join(lab.home("words"), "made.txt");
   writeFileSync(file, "made");
@@ -73,17 +73,17 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
     await terminal.getByText("Connecting to Dev box…").waitFor({ state: "detached" });
   };
   await opened();
-  // Letters of two bytes, one at a time.
+  // Two-byte characters that arrive one byte at a time.
   await page.keyboard.type("for b in 'gr\\303' '\\274n-'; do printf $b; sleep 0.2; done; echo $((40+2))\n");
   await screen.getByText("grün-42").first().waitFor();
-  // The failed test says nothing of a server that is connected.
+  // The failed test is no longer shown once the server is connected.
   await card.getByRole("alert").waitFor({ state: "detached" });
 
   const sessions = () => {
     const of = ["-t", "-a", "-c", "sshd", `-iTCP:${lab.port}`, "-sTCP:ESTABLISHED"];
     return (spawnSync("lsof", of, { encoding: "utf8" }).stdout.match(/\d+/g) ?? []).map(Number);
   };
-  // Their children end with them.
+  // Child processes end with their session.
   const loseLine = () => sessions().map((pid) => spawnSync("kill", ["-KILL", String(pid)]));
   loseLine();
   await screen.getByText("connection lost; reconnecting…").waitFor();
@@ -91,13 +91,13 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await page.keyboard.type("echo again-$((1+1))\n");
   await screen.getByText("again-2").first().waitFor();
 
-  // A program that prints without end takes nothing else down.
+  // A program with endless output must not block the application.
   await page.keyboard.type(
     "timeout 5 yes 'one line of a long log'; timeout 3 sh -c 'while :; do echo x; done'; echo calm-$((1+1))\n",
   );
   await screen.getByText("calm-2").first().waitFor();
 
-  // What runs goes on while another page is on screen, and isn't ended by accident.
+  // Programs continue while another page is shown, and closing needs a confirmation.
   await page.keyboard.press("Control+l");
   await page.keyboard.type("echo kept-$((1+1)); sleep 600; echo over\n");
   await screen.getByText("kept-2").first().waitFor();
@@ -111,7 +111,7 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
     expect([y >= 48, y + height <= 600]).toEqual([true, true]);
   });
   await look(page, "small");
-  // Nor with its window.
+  // Closing the window needs a confirmation, too.
   await page.getByRole("heading", { name: "Servers" }).click();
   await (await app.menu()).getByRole("menuitem", { name: "Close Window" }).click();
   const closing = await app.dialog("Close the window while something is running?");
@@ -137,13 +137,13 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await page.getByText(/Connected as words/).waitFor();
   await look(page, "servers");
 
-  // Whoever takes back a change with the keyboard goes on in the list.
+  // After undoing a change by keyboard, the focus is in the list.
   await page.getByRole("button", { name: "Undo" }).press("Enter");
   await page.getByText("You undid Velmo Code’s change to").waitFor();
   await until(async () => expect(await page.locator(":focus").textContent()).toBe("Recent activity"));
   expect(existsSync(file)).toBe(false);
 
-  // A dev server becomes a live one: its terminal doesn't reconnect by itself, and its card says so.
+  // When a development server is changed to production, its terminal doesn't reconnect automatically, and its card says so.
   await page.getByRole("button", { name: "Terminal", exact: true }).click();
   await opened();
   await page.getByRole("button", { name: "Edit" }).click();
@@ -162,7 +162,7 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await (await app.dialog(/is a production server/)).getByRole("button", { name: "Open terminal" }).click();
   await connected.waitFor();
 
-  // At another address, what was found of the old one ends, and so does its open terminal.
+  // Changing the address discards test results of the old one, and ends its terminal.
   await page.keyboard.type("echo busy-$((1+1)); sleep 600\n");
   await screen.getByText("busy-2").first().waitFor();
   await page.getByRole("button", { name: "Remove" }).click();
@@ -176,7 +176,7 @@ test("a server is added, tested and worked on by hand; its terminal outlives the
   await lost.waitFor();
   await page.getByText(/Connected as words/).waitFor({ state: "detached" });
 
-  // What a page asked for goes with it.
+  // Reloading the page closes its open question.
   await terminal.getByRole("button", { name: "Reconnect" }).click();
   const live = await app.dialog(/is a production server/);
   const gone = live.waitForEvent("close");

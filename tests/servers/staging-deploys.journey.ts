@@ -23,7 +23,7 @@ import { lab, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "../st
 beforeAll(startLab);
 afterAll(stopLab);
 
-/** Lets one more user read a file, or what is made in a folder ("default"), and nobody but that one and its owner. */
+/** Sets an ACL that lets one more user read a file, or new files in a folder ("default"), in addition to the owner. */
 const ACCESS_LIST = `
 import os, struct, sys
 NOBODY = 0xffffffff
@@ -32,12 +32,12 @@ value = struct.pack("<I", 2) + b"".join(struct.pack("<HHI", *entry) for entry in
 os.setxattr(sys.argv[1], "system.posix_acl_" + sys.argv[3], value)
 `;
 
-test("a deploy makes live what was changed in the copy and nothing else, and undoing it leaves nothing of it", async () => {
-  /** What a file holds before, in the copy, on the live site meanwhile, after the deploy, and after undoing it. */
+test("a deploy applies exactly the changes of the staging copy, and its undo reverts all of them", async () => {
+  /** Contents of each file: originally, in the copy, on the live site at the time of the deploy, after the deploy, and after its undo. */
   const files: Record<string, (string | null)[]> = {
     "edited.php": ["a\n", "b\nc\n", "a\n", "b\nc\n", "a\n"],
     "new/deep/er.txt": [null, "n", null, "n", null],
-    // It goes with the last of what was changed there as well, which may need it.
+    // The deletion is deferred until no conflicting file is left: files that were not deployed may still need this one.
     "deleted.txt": ["d", null, "d", "d", "d"],
     "-x": ["dash", "dashed", "dash", "dashed", "dash"],
     "-C/etc/--exclude=*": ["option", "no option", "option", "no option", "option"],
@@ -57,12 +57,12 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   const site = liveSite("deploy", Object.fromEntries(before));
   const { staging, host, root } = site;
   const now = () => Object.fromEntries(Object.keys(files).map((path) => [path, site.read(path)]));
-  // The web server's own files: one that anybody may write, and one that only its folder lets go.
+  // Files of the web server: one that everyone may write, and one that only the folder's permissions allow to replace.
   site.live("theirs.txt", "1", SOMEBODY_ELSE);
   site.live("open.txt", "1", SOMEBODY_ELSE);
   site.live("closed.txt", "1", SOMEBODY_ELSE);
   chmodSync(join(root, "closed.txt"), 0o600);
-  // Nor may the account look into every folder.
+  // The account can't read every folder.
   mkdirSync(join(root, "stats"), { mode: 0o700 });
   chownSync(join(root, "stats"), SOMEBODY_ELSE, SOMEBODY_ELSE);
   chmodSync(join(root, "open.txt"), 0o666);
@@ -72,12 +72,12 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   expect(await staging.start(host, { liveDir: root })).toMatchObject({ ok: true, kept: false });
   for (const [path, text] of Object.entries(column(1))) if (text !== files[path]?.[0]) site.staged(path, text);
   for (const [path, text] of Object.entries(column(2))) if (text !== files[path]?.[0]) site.live(path, text);
-  // What the agent's programs write anew has other permissions than before.
+  // Files that the agent's programs rewrite get other permissions.
   chmodSync(join(site.entry().paths.dir, "edited.php"), 0o644);
   chmodSync(join(site.entry().paths.dir, "-x"), 0o755);
   site.staged("theirs.txt", "2");
   site.staged("open.txt", "2");
-  // What the site has made of its pages until now it makes anew from those that are newer.
+  // The site generates files again if their sources are newer.
   site.live("made of edited.php", "a");
 
   const { changes, done } = await site.deployAll();
@@ -101,12 +101,12 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   expect([now(), modes()]).toEqual([column(4), [0o600, 0o644]]);
   const kept = execFileSync("tar", ["-xOf", undone.saved, "./edited.php"], { encoding: "utf8" });
   expect([kept, (await staging.undoDeploy(host)).ok]).toEqual(["edited since", false]);
-  // The work is still there, with what a colleague did since, to be deployed once more.
+  // The changes are still in the copy, with the colleague's, and can be deployed again.
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
   expect([now(), site.read("closed.txt")]).toEqual([{ ...column(3), "edited.php": "edited since" }, "1"]);
   expect(readdirSync(root).filter((name) => name.startsWith(".velmo"))).toEqual([]);
 
-  // What was left can be changed after all, once the copy has the colleague's version.
+  // The skipped file can be changed after the copy has the colleague's version.
   const fix = "a colleague's fix.php";
   expect((await site.call("exec", { host: "deploy", command: `cp "${root}/${fix}" .`, cwd: root })).isError).toBe(false);
   await site.edit(fix, "fixed", "fixed and restyled");
@@ -116,13 +116,13 @@ test("a deploy makes live what was changed in the copy and nothing else, and und
   expect(statSync(join(root, "deleted.txt")).mode & 0o777).toBe(0o750);
 });
 
-test("whoever could read a live file, or write in its folder, can do so after a deploy, and after undoing it", async () => {
+test("file and folder permissions are preserved by a deploy and its undo", async () => {
   const names = ["edited.php", "deleted.php", "listed.php", "deleted listed.php", "moved.php", "moved and edited.php"];
   const site = liveSite("readers", Object.fromEntries(names.map((name) => [name, "old"])));
   const { staging, host, root } = site;
   for (const name of names) {
     const file = join(root, name);
-    // The web server reads it by its group, which the account isn't in, or by its access list.
+    // The web server can read the file through its group, of which the account isn't a member, or through an ACL.
     if (name.includes("listed")) execFileSync("python3", ["-c", ACCESS_LIST, file, String(SOMEBODY_ELSE), "access"]);
     else {
       chownSync(file, statSync(file).uid, SOMEBODY_ELSE);
@@ -136,7 +136,7 @@ test("whoever could read a live file, or write in its folder, can do so after a 
   expect(served()).toEqual(before);
   site.live("handed on/index.php", "old");
   execFileSync("python3", ["-c", ACCESS_LIST, join(root, "handed on"), String(SOMEBODY_ELSE), "default"]);
-  // Pages keep data there.
+  // Pages store data there.
   site.live("data/old.json", "[]");
   chownSync(join(root, "data"), statSync(root).uid, SOMEBODY_ELSE);
   chmodSync(join(root, "data"), 0o2775);
@@ -151,7 +151,7 @@ test("whoever could read a live file, or write in its folder, can do so after a 
   stagedAs(0o640, "lib/moved.php", "old");
   stagedAs(0o640, "lib/renamed and edited.php", "new");
   stagedAs(0o640, "new for the group.php", "new");
-  // Nobody keeps a picture to himself, and a program may have made it like that.
+  // Images are made readable for the web server, even if a program created them as private.
   stagedAs(0o600, "handed on/new.png", "new");
   stagedAs(0o600, "handed on/keys.php", "new");
   const data = ["data/party.json", "data/party/guests.json"];
@@ -172,7 +172,7 @@ test("whoever could read a live file, or write in its folder, can do so after a 
 test.each([false, true])(
   "whoever could enter a live folder or write there can do so after a deploy, and after undoing it (the account in its group: %s)",
   async (joined) => {
-    // Its permissions, and what it is called in the copy.
+    // The folder's permissions, and its new name in the copy.
     const folders: [name: string, mode: number, renamed: string | null][] = [
       ["conf", joined ? 0o770 : 0o750, "settings"],
       ["inc", 0o775, "lib"],
@@ -189,7 +189,7 @@ test.each([false, true])(
       chownSync(join(root, name), joined && mode & 0o020 ? SOMEBODY_ELSE : statSync(root).uid, SOMEBODY_ELSE);
       chmodSync(join(root, name), mode);
     }
-    /** What the web server may do in a folder. */
+    /** The web server's permissions in a folder. */
     const rights = (name: string) => {
       const tries = 'for may in r w x; do [ ! -$may "$1" ] || printf $may; done';
       return execFileSync("sh", ["-c", tries, "sh", join(root, name)], {
@@ -206,7 +206,7 @@ test.each([false, true])(
       if (renamed) renameSync(join(copy, name), join(copy, renamed));
       else rmSync(join(copy, name), { recursive: true });
     }
-    // Something else may take a folder's place.
+    // Another item may replace a folder.
     symlinkSync("private-old", join(copy, "private"));
     site.staged("cache", "a file");
     expect((await site.deployAll()).done).toMatchObject({ ok: true });
@@ -243,7 +243,7 @@ test.each([false, true])(
     const rename = (from: string, to: string) => renameSync(join(copy, from), join(copy, to));
     rename("conf", "settings");
     rename("inc", "lib");
-    // Another folder takes the name at once.
+    // A new folder takes the old name.
     mkdirSync(join(copy, "inc"));
     chownSync(join(copy, "inc"), uid, gid);
     expect((await site.deployAll()).done).toMatchObject({ ok: true });
@@ -264,7 +264,7 @@ test.each([false, true])(
   },
 );
 
-test("a renamed file stays with its readers, and one that would be closed to them goes nowhere", async () => {
+test("a renamed file keeps its permissions, and a file that would become unreadable isn't deployed", async () => {
   const site = liveSite("renamed", { "index.php": "i", "inc/db.php": "db", "blog/wp-config.php": "keys", "blog/index.php": "b" });
   const { staging, host, root } = site;
   for (const name of ["inc/db.php", "blog/wp-config.php"]) {
@@ -276,7 +276,7 @@ test("a renamed file stays with its readers, and one that would be closed to the
   renameSync(join(copy, "inc/db.php"), join(copy, "inc/database.php"));
   renameSync(join(copy, "blog"), join(copy, "news"));
   const readers = (name: string) => [site.read(name), statSync(join(root, name)).gid, statSync(join(root, name)).mode & 0o777];
-  // Without them, nothing but the very file belongs to a group that the account isn't in.
+  // Without these programs, only a replaced file itself can keep a group of which the account isn't a member.
   onTestFinished(takeAway(["setfacl", "python3"]));
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
   expect(readers("inc/database.php")).toEqual(["db", SOMEBODY_ELSE, 0o640]);
@@ -294,7 +294,7 @@ test("a renamed file stays with its readers, and one that would be closed to the
   expect(readers("inc/database.php")).toEqual(["db", SOMEBODY_ELSE, 0o640]);
 });
 
-test("a file that the copy closed to others is listed until it is closed, and a link out of the site is followed by its new place", async () => {
+test("a file with reduced permissions is listed until they are applied, and a symbolic link out of the site stays valid after a move", async () => {
   const site = liveSite("closed", { "secret.php": "old", "app/env.php": "", "app/old.txt": "o", "../shared/env.php": "KEY=1" });
   const { staging, host, root } = site;
   rmSync(join(root, "app/env.php"));
@@ -315,7 +315,7 @@ test("a file that the copy closed to others is listed until it is closed, and a 
   expect(open()).toBe(0o644);
 });
 
-test("what a site writes by itself holds nothing back, and stays as it is where it is written", async () => {
+test("files that the site writes itself don't block a deploy, and stay unchanged", async () => {
   const site = liveSite("writes", {
     "hits.log": "1",
     "orders.db": "1",
@@ -327,7 +327,7 @@ test("what a site writes by itself holds nothing back, and stays as it is where 
   });
   const { staging, host } = site;
   await staging.start(host, { liveDir: site.root });
-  // Whoever means another database puts that there.
+  // Replaces the database deliberately.
   const replace = async (text: string) => {
     site.staged("orders.db", text);
     await staging.meant(host, [join(site.entry().paths.dir, "orders.db")]);
@@ -347,15 +347,15 @@ test("what a site writes by itself holds nothing back, and stays as it is where 
   expect(done).toMatchObject({ files: ["new.php"], deleted: ["old.php"], later: ["orders.db"] });
   expect([site.read("hits.log"), site.read("orders.db"), site.read("old.php")]).toEqual(["visited", "1", null]);
 
-  // What visitors wrote into a file that a deploy brought is theirs.
+  // Data that visitors wrote into a deployed file is preserved.
   expect((await site.deployAll()).done).toMatchObject({ ok: true, files: ["orders.db"] });
   site.live("orders.db", "a visitor's");
   expect(await staging.changedSince(host)).toEqual({ ok: true, files: [], entries: [], left: ["orders.db"] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true, left: ["orders.db"] });
   expect(site.read("orders.db")).toBe("a visitor's");
 
-  // So is what they wrote into any other, with what closes it to others, unless the person takes back all of it. The site's own files,
-  // which need each other, go back together, whoever corrected one of them.
+  // The same for all other files with visitors' data and the files that protect them, unless the person undoes everything. The site's own
+  // files depend on each other, so they are restored together, even if one was corrected since.
   const deployed = {
     ".htaccess": "new",
     "index.php": "calls new()",
@@ -375,12 +375,12 @@ test("what a site writes by itself holds nothing back, and stays as it is where 
   expect(await staging.undoDeploy(host, { sparing: true })).toMatchObject({ ok: true, left });
   const [closed, orders] = ["Require all denied", "anna, roses\nbert, tulips\n"];
   expect(now()).toEqual(["old", "i", "old()", closed, orders, closed, "lilies"]);
-  // The copy goes on with them.
+  // The copy still has the changes.
   await staging.catchUp(host);
   expect(await staging.changed(host)).toMatchObject({ files: [".htaccess", "index.php", "lib.php"], left: [] });
 });
 
-test("looking at the copy changes nothing live, and folders that were made anew there keep who may write in them", async () => {
+test("viewing the staging copy changes nothing live, and recreated folders keep their write permissions", async () => {
   const site = liveSite("laravel", {
     "public/index.php": `<?php $f = __DIR__ . "/../data/visits.json"; file_put_contents($f, file_get_contents($f) . "+");
       file_put_contents(__DIR__ . "/../storage/logs/app.log", "seen"); readfile(__DIR__ . "/../view.html");`,
@@ -401,7 +401,8 @@ test("looking at the copy changes nothing live, and folders that were made anew 
   const inCopy = (path: string) => readFileSync(join(entry().paths.dir, path), "utf8");
   await site.edit("view.html", "old", "new");
   expect([await look(), inCopy("data/visits.json")]).toEqual(["new", "1+"]);
-  // A page finds what lies beside the site, and the copy by the live site's own path. Neither it nor its programs get past that.
+  // A page finds files beside the site, and the live site's path leads to the copy. The sandbox prevents pages and their programs from
+  // leaving it.
   site.staged(
     "public/paths.php",
     `<?php $live = "${root}"; foreach (["view.html", "../beside.txt", "wp-content/uploads/a.txt"] as $name) readfile("$live/$name");
@@ -415,12 +416,12 @@ test("looking at the copy changes nothing live, and folders that were made anew 
     ["data", "plugin", "public", "storage", "view.html", "wp-content"],
   ]);
   for (const name of ["made", "public/paths.php"]) rmSync(join(entry().paths.dir, name));
-  // What somebody else put where a link leads must not run as this account.
+  // A file of another user behind a symbolic link must not run as this account.
   writeFileSync(join(root, "../theirs.php"), "<?php echo 'ran';");
   symlinkSync(join(root, "../theirs.php"), join(entry().paths.dir, "public/link.php"));
   expect((await fetch(new URL("link.php", started.url))).status).toBe(404);
   rmSync(join(entry().paths.dir, "public/link.php"));
-  // Nor may they ask for pages, which run as this account.
+  // Other users can't request pages either, since these run as this account.
   const ask = `import sys, urllib.request\nurllib.request.urlopen(sys.argv[1])`;
   const address = `http://127.0.0.1:${started.remotePort}/`;
   expect(() => execFileSync("python3", ["-c", ask, address], { uid: SOMEBODY_ELSE, stdio: "pipe" })).toThrow("403");
@@ -431,7 +432,7 @@ test("looking at the copy changes nothing live, and folders that were made anew 
   expect([site.read("data/visits.json"), site.read("storage/logs/app.log"), site.read("view.html")]).toEqual(["1", "", "new"]);
   expect([statSync(visits).uid, statSync(join(root, "plugin")).mode & 0o7777]).toEqual([SOMEBODY_ELSE, 0o2775]);
 
-  // So it is in a copy that was brought up to date.
+  // The same in an updated copy.
   writeFileSync(visits, "12");
   await staging.stop(host);
   const again = await staging.start(host, { liveDir: root });
@@ -442,7 +443,7 @@ test("looking at the copy changes nothing live, and folders that were made anew 
   expect(await staging.changed(host)).toMatchObject({ ok: true, files: seen, written: seen, left: [] });
 });
 
-test("what somebody tries in the copy stays there, and what the agent's programs write in the same way goes live", async () => {
+test("data from trying pages in the copy isn't deployed, but files written by the agent's programs are", async () => {
   const site = liveSite("tried", {
     "index.php": `<?php file_put_contents("orders.csv", "a test\\n", FILE_APPEND); file_put_contents("home.md", "We moved");
       file_put_contents("orders/2.json", "a test"); unlink("orders/1.json"); file_put_contents("new", "seen"); rename("new", "start.html");
@@ -469,7 +470,7 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   site.live("cache/x", null);
   for (const name of ["hours.json", "theme.json"]) chownSync(join(root, name), SOMEBODY_ELSE, SOMEBODY_ELSE);
   await site.edit("index.php", "Thank you", "Thanks");
-  // A second edit often gets the place on the disk that the first one left.
+  // A second edit often reuses the first one's inode.
   for (const [name, from, to] of [
     ["hours.json", "9", "10"],
     ["hours.json", "18", "19"],
@@ -482,26 +483,26 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   const book = { host: "tried", path: join(root, "guests/book.html"), content: "Guests" };
   expect((await site.call("write", book)).isError).toBeFalsy();
   await run("rm -r old error.log; mkdir wishes new; echo none > robots.txt; echo new > new/a.css");
-  // Its files are older than this step.
+  // The moved files are older than this command.
   await run("rm -r theme; mv new theme");
   const shown = await staging.resume(host);
   expect(shown.ok && (await (await fetch(shown.url)).text())).toBe("Thanks");
-  // The agent tries a page as well, and changes who may read what somebody wrote there.
+  // The agent also requests a page itself, and changes the permissions of data that was written there.
   await run(`curl -sS -d order=0 http://127.0.0.1:${shown.ok && shown.remotePort}/cancel.php`);
   await run("sleep 0.5; chmod -R o-w .; chmod 640 orders.csv");
-  // The agent goes on at once, and a program that it starts does so after the answer.
+  // Another command follows immediately, and a background process continues after the call has returned.
   await run("echo blue > theme.json");
   const go = join(site.entry().paths.root, "go");
   await run(`sh -c "until [ -e ${go} ]; do sleep 0.1; done; echo late > theme/late.css" > /dev/null 2>&1 &`);
   expect(await staging.changed(host)).toMatchObject({ working: true });
   writeFileSync(go, "");
   await vi.waitFor(async () => expect(await staging.changed(host)).toMatchObject({ working: false }), 30_000);
-  // A server that it starts itself is there to try pages with as well.
+  // A server that the agent starts itself is for trying pages, too.
   const [own, pid] = [`127.0.0.1:${await freePort()}`, join(site.entry().paths.root, "own.pid")];
   await run(`php -S ${own} > /dev/null 2>&1 & echo $! > ${pid}; until curl -sS ${own}/own.php; do sleep 0.1; done`);
   await run(`kill $(cat ${pid})`);
   const listed = await site.listed();
-  // Its pages need the folders that they wrote in.
+  // Pages need the folders into which they wrote.
   const meant = [
     "guests/",
     "hours.json",
@@ -520,7 +521,7 @@ test("what somebody tries in the copy stays there, and what the agent's programs
     deleted: ["cache/", "error.log", "old/page.php", "orders/0.json", "orders/1.json"],
     written: [...tried, "cache/", "orders/0.json", "orders/1.json"].sort(),
   });
-  // A visitor who orders meanwhile stops nothing.
+  // An order that arrives during the deploy doesn't block it.
   site.live("orders.csv", "anna\nbert\n");
   const done = await staging.deploy(host, listed, listed.written);
   expect(done).toMatchObject({ files: meant, deleted: ["error.log", "old/page.php"] });
@@ -539,7 +540,7 @@ test("what somebody tries in the copy stays there, and what the agent's programs
   ]);
   expect(["robots.txt", "hours.json"].map(site.read)).toEqual(["none\n", "10 to 19"]);
   expect(["wishes", "cache", "old"].map((folder) => existsSync(join(root, folder)))).toEqual([true, true, false]);
-  // A text that somebody saved in the copy can still go live with the next one, until the live site has another one. Then it is kept.
+  // A file that was edited in the copy by hand can be deployed next time, unless the live site's version has changed. It is kept then.
   for (const _ of ["once", "again"]) {
     expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
     expect(await staging.start(host, { liveDir: root })).toMatchObject({ kept: false });
@@ -556,24 +557,24 @@ test("what somebody tries in the copy stays there, and what the agent's programs
     [["orders.csv"], ["home.md"]].map((names) => [expect.anything(), names, replaced]),
   );
   expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
-  // The next copy begins with what visitors wrote.
+  // The next copy starts with the visitors' data.
   expect(await staging.start(host, { liveDir: root })).toMatchObject({ kept: false });
   expect(readFileSync(join(site.entry().paths.dir, "orders.csv"), "utf8")).toBe("anna\nbert\n");
 });
 
-test("where a server can't keep pages from the live site, the person decides once whether they run", async () => {
+test("if a server can't isolate pages from the live site, the person decides once whether they run", async () => {
   const site = liveSite("unguarded", { "index.php": "<?php echo 'ran';" });
   const { staging, host, root, person } = site;
   const giveBack = takeAway(["unshare"]);
   onTestFinished(giveBack);
-  // Whatever else is done with the copy doesn't wait for the answer.
+  // Other operations on the copy don't wait for the answer.
   person.mockImplementationOnce(async () => ((await staging.changed(host)).ok ? "no" : "yes"));
   expect(await staging.start(host, { liveDir: root })).toMatchObject({
     previewError: expect.stringContaining("so they are not run"),
   });
   expect(await staging.resume(host)).toMatchObject({ ok: false });
   expect(person.mock.calls).toEqual([[{ kind: "copy", host, liveDir: root }]]);
-  // Who presses "Try again" is asked again, and then no more.
+  // "Try again" asks once more, and then not again.
   const shown = await staging.resume(host, { asked: true });
   expect(shown.ok && (await (await fetch(shown.url)).text())).toBe("ran");
   expect(await staging.endIfDone(host)).toEqual({ ok: true, ended: true });
@@ -581,7 +582,7 @@ test("where a server can't keep pages from the live site, the person decides onc
   expect(person).toHaveBeenCalledTimes(2);
 });
 
-test("a text that names other files comes and goes with them, whatever its kind", async () => {
+test("a file that refers to others is deployed and undone together with them", async () => {
   const [one, two] = ['{"app":"app.1.js"}', '{"app":"app.2.js"}'];
   const site = liveSite("names", { "manifest.json": one, "app.1.js": "app" });
   const { staging, host } = site;
@@ -599,7 +600,7 @@ test("a text that names other files comes and goes with them, whatever its kind"
   expect([site.read("manifest.json"), site.read("app.1.js"), site.read("app.2.js")]).toEqual([one, "app", null]);
 });
 
-test("folders come and go with a deploy and its undo, and a live folder that holds more stays", async () => {
+test("a deploy and its undo create and remove folders, except live folders with further files", async () => {
   const site = liveSite("folders", {
     "index.php": "i",
     "blog/wp-config.php": "keys",
@@ -623,13 +624,13 @@ test("folders come and go with a deploy and its undo, and a live folder that hol
   for (const folder of ["install", "empty", "data"]) rmSync(join(copy, folder), { recursive: true });
   site.staged("lib/deep/new.php", "new");
   chmodSync(join(copy, "lib/deep"), 0o555);
-  // The account closed it to itself, as some systems do with their settings.
+  // The account removed its own write permission, as some systems do for their settings.
   site.staged("shut/settings.php", "new");
   rmSync(join(copy, "shut/link"));
   symlinkSync("../index.php", join(copy, "shut/link"));
   renameSync(join(copy, "blog"), join(copy, "news"));
   site.live("data/upload.jpg", "photo");
-  // The owner deleted it by hand.
+  // The owner deleted the folder by hand.
   rmSync(join(root, "old blog"), { recursive: true });
   const folders = () =>
     execFileSync("find", [".", "-mindepth", "1", "-type", "d"], { cwd: root, encoding: "utf8" }).split("\n").sort();
@@ -649,7 +650,7 @@ test("folders come and go with a deploy and its undo, and a live folder that hol
   expect(await staging.changed(host)).toMatchObject({ files: changes.files, deleted: changes.deleted });
 });
 
-test("a file in place of a folder comes with what it needs, and nothing goes that a live file may need", async () => {
+test("a file that replaces a folder is deployed with its dependencies, and nothing is deleted that a live file may need", async () => {
   const site = liveSite("swaps", {
     "index.php": "needs inc",
     "inc/a.php": "a",
@@ -702,7 +703,7 @@ test("a file in place of a folder comes with what it needs, and nothing goes tha
   expect(existsSync(join(root, "theme/empty"))).toBe(true);
 });
 
-test("what was taken back is told from the rest, and can stay behind whole until it is wanted", async () => {
+test("undone changes are listed separately, and can be left out of later deploys", async () => {
   const site = liveSite("taken", { "index.html": "1", "hours.html": "9 to 5", "blog/a.html": "a", "blog/b.html": "b" });
   const { staging, host, root } = site;
   await staging.start(host, { liveDir: root });
@@ -711,7 +712,7 @@ test("what was taken back is told from the rest, and can stay behind whole until
   expect((await site.deployAll()).changes).toMatchObject({ taken: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
   site.staged("index.html", "2");
-  // What holds some of it back for a while changes nothing about that.
+  // A temporary conflict doesn't change that.
   site.live("hours.html", "by phone");
   expect(await staging.changed(host)).toMatchObject({ left: ["hours.html"], kept: ["blog/a.html", "blog/b.html"] });
   site.live("hours.html", "9 to 5");
@@ -722,7 +723,7 @@ test("what was taken back is told from the rest, and can stay behind whole until
   expect(await staging.deploy(host, listed, taken)).toMatchObject({ ok: true, files: ["index.html"], deleted: [] });
   expect(["index.html", "hours.html", "blog/a.html"].map(site.read)).toEqual(["2", "9 to 5", "a"]);
 
-  // Mended, it goes live after all, and nothing of it is remembered.
+  // After the correction, all files are deployed, and none is listed as kept.
   site.staged("hours.html", "10 to 4");
   expect((await site.deployAll()).changes).toMatchObject({
     files: ["hours.html"],

@@ -24,11 +24,11 @@ import { agentOn } from "../agent-on-servers.ts";
 import { until } from "../launch.ts";
 import { lab, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "../staged-site.ts";
 
-/** A disk of its own that the server sees as well. */
+/** A separate file system that the SSH server can access, too. */
 const disk = mkdtempSync(join(tmpdir(), "velmo-disk-"));
 const resizeDisk = (kilobytes: number) => execFileSync("mount", ["-o", `remount,size=${kilobytes}k`, disk]);
 const ROOMY = 400_000;
-/** Leaves that much room on the disk. */
+/** Resizes the file system, so that this much space is free. */
 function fillDisk(kilobytes: number) {
   const { blocks, bfree, bsize } = statfsSync(disk);
   resizeDisk(((blocks - bfree) * bsize) / 1024 + kilobytes);
@@ -43,7 +43,7 @@ afterAll(async () => {
   rmSync(disk, { recursive: true });
 });
 
-test("on a disk of its own, a site's deleted files come back to their readers, or it is said before that they can't", async () => {
+test("on a separate file system, deleted files are restored with their permissions, or a warning comes first", async () => {
   const { staging, host, entry, deployAll } = liveSite("elsewhere", {});
   const root = join(disk, "elsewhere");
   const { uid, gid } = statSync(lab.home("words"));
@@ -67,7 +67,7 @@ test("on a disk of its own, a site's deleted files come back to their readers, o
   expect(await staging.changed(host)).toMatchObject({ deleted: [back.name, lost.name], lost: [lost.name] });
 });
 
-test("staged work outlives a full disk, and whatever became of its files on the live site", async () => {
+test("staged changes survive a full disk and any change of the live site", async () => {
   const site = liveSite("full", { "a.txt": "a", "inc/a.php": "a", "inc/b.php": "b", "up/c.txt": "c", file: "f" });
   const { staging, host, root } = site;
   const place = stagingPaths(lab.home("words"), root).root;
@@ -87,7 +87,7 @@ test("staged work outlives a full disk, and whatever became of its files on the 
   await staging.stop(host);
   resizeDisk(ROOMY);
 
-  // Folders became files there, and a file a folder.
+  // On the live site, folders were replaced by files, and a file by a folder.
   for (const folder of ["inc", "up"]) rmSync(join(root, folder), { recursive: true });
   rmSync(join(root, "file"));
   for (const [path, text] of [
@@ -101,7 +101,7 @@ test("staged work outlives a full disk, and whatever became of its files on the 
   expect(await staging.changed(host)).toMatchObject({ files: [], deleted: [], left: ["inc/a.php"] });
   await staging.stop(host);
 
-  // The live site's disk is full, and a file there can only be written in place.
+  // The live site's disk is full, and a file can only be overwritten in place.
   const other = join(disk, "site");
   const big = join(other, "big.txt");
   mkdirSync(other);
@@ -119,7 +119,7 @@ test("staged work outlives a full disk, and whatever became of its files on the 
   resizeDisk(ROOMY);
 });
 
-test("renamed folders, unpacked archives and a whole new version all come live at once, and wait while staging is off", async () => {
+test("renamed folders, unpacked archives and a whole new version are deployed atomically, and wait while staging is off", async () => {
   const site = liveSite("many", { "inc/a.php": "a", "inc/b/c.php": "c", "index.php": "<?php echo 'shop';", "went.txt": "x" });
   const { call, staging, host, root } = site;
   await staging.start(host, { liveDir: root });
@@ -158,19 +158,19 @@ test("renamed folders, unpacked archives and a whole new version all come live a
   expect([site.read("lib/b/c.php"), site.read("n1.txt"), site.read("inc/b/c.php")]).toEqual([null, null, "c"]);
 });
 
-/** Ends the step that is at work on a copy as a crash would. */
+/** Kills the running staging operation, like a crash. */
 function killStep(liveDir: string) {
   for (const pid of readdirSync("/proc").filter((name) => /^\d+$/.test(name))) {
     try {
       if (readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(`\0velmo-staging\0${liveDir}\0`))
         process.kill(Number(pid), "SIGKILL");
     } catch {
-      // It has just ended.
+      // The process has just ended.
     }
   }
 }
 
-/** Has a program of the account wait, once it has done its work with such arguments, for as long as it is held. */
+/** Pauses a program of the account after its work, if its arguments match. */
 function holdAfter(program: string, args: string) {
   const bin = mkdtempSync(join(lab.home("words"), "hold-"));
   const [held, waits] = [join(bin, "held"), join(bin, "waits")];
@@ -202,14 +202,14 @@ while [ -e ${held} ]; do sleep 0.1; done
   };
 }
 
-test("a deploy whose connection is lost is undone whole, however far it has come, and one that was killed leaves nothing", async () => {
+test("a deploy is undone completely after a lost connection, whatever its progress, and a killed one leaves no files", async () => {
   const names = Array.from({ length: 40 }, (_, at) => `${at}.txt`);
   const site = liveSite("cut", Object.fromEntries(names.map((name) => [name, "old"])));
   const { staging, connections, host, root } = site;
   const rooms = () => readdirSync(root).filter((name) => name.startsWith(".velmo"));
   await staging.start(host, { liveDir: root });
   for (const name of names) site.staged(name, "new");
-  // All new files lie beside the old ones by then.
+  // By then, all new files have been written beside the old ones.
   const copying = holdAfter("cp", "--remove-destination");
   copying.hold();
   let going = site.deployAll();
@@ -226,7 +226,7 @@ test("a deploy whose connection is lost is undone whole, however far it has come
   expect(rooms()).not.toContain(left);
   connections.close(host.id);
   expect((await going).done).toMatchObject({ ok: false, error: expect.stringContaining("goes on by itself on cut") });
-  // A visitor's order comes in after the live versions were saved.
+  // A visitor's order arrives after the live versions were backed up.
   site.live("7.txt", "ordered");
   copying.letGo();
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
@@ -237,7 +237,7 @@ test("a deploy whose connection is lost is undone whole, however far it has come
   expect(site.read("7.txt")).toBe("ordered");
 });
 
-test("deploys that ended half-way are undone with the one that brought the rest, also where the connection breaks meanwhile", async () => {
+test("interrupted deploys are undone together with the one that completed them, also after another interruption", async () => {
   const names = ["a/1.txt", "a/2.txt", "b/3.txt", "c/4.txt"];
   const site = liveSite("halfway", Object.fromEntries(names.map((name) => [name, "old"])));
   const { staging, connections, host, root } = site;
@@ -256,7 +256,7 @@ test("deploys that ended half-way are undone with the one that brought the rest,
   killStep(root);
   moving.letGo();
   expect((await going).done).toMatchObject({ ok: false, error: expect.stringContaining("ended on halfway before it was done") });
-  // What it has brought is no change of the live site's own.
+  // What the deploy wrote isn't reported as a change of the live site.
   expect(await staging.changed(host)).toMatchObject({ left: [] });
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
   expect(newOnes()).toBe(names.length);
@@ -270,7 +270,7 @@ test("deploys that ended half-way are undone with the one that brought the rest,
   expect(names.filter((name) => site.read(name) !== "old")).toEqual([]);
 });
 
-test("two computers that start at the same moment share a copy, and neither loses an edit to the other", async () => {
+test("two computers that start at the same time share a staging copy without losing edits", async () => {
   const site = liveSite("shared", { "a.txt": "a", "b.txt": "b", "gone.txt": "g" });
   const { staging, host, root } = site;
   const other = agentOn(lab);
@@ -287,7 +287,7 @@ test("two computers that start at the same moment share a copy, and neither lose
   expect([staged("a.txt"), staged("b.txt"), site.read("a.txt"), site.read("b.txt")]).toEqual(["edited", "edited", "a", "b"]);
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
 
-  // The other one takes over what is new on the live site, just when the first edits the same files.
+  // The second task updates the copy from the live site while the first one edits the same files.
   await other.staging.stop(there);
   for (const [path, text] of [
     ["a.txt", "newer"],

@@ -28,7 +28,7 @@ declare const velmoDesktop: VelmoDesktop;
 
 const page = async (url = "") => (await fetch(url.replace("localhost", "127.0.0.1"))).text();
 
-test("the first changes of a live site make one copy, which the agent works on from then on, also after a restart", async () => {
+test("the first change of a live site creates a staging copy, in which the agent continues, also after a restart", async () => {
   const previewUrl = "https://first.example/";
   const site = liveSite("first", { "index.html": "old one, old two", "about.html": "old" }, { previewUrl });
   const { call, pages, person, root, read, host, preview } = site;
@@ -59,37 +59,37 @@ test("the first changes of a live site make one copy, which the agent works on f
   });
   expect([again.isError, read("about.html"), later.pages.length]).toEqual([undefined, "old", 1]);
   expect(await page(later.pages[0]?.url)).toBe("new one, new two");
-  // The person comes back to a task that showed the copy, through a port of then.
+  // The person returns to a task whose Preview showed the copy through a port that has changed.
   expect(await later.showSite(host.id, "http://localhost:1/about.html")).toEqual({ ok: true });
   expect(await page(later.pages.at(-1)?.url)).toBe("newer");
   expect(preview.changed).toHaveBeenCalledWith(expect.objectContaining({ id: host.id }));
-  // Whoever asks for the website sees what is being worked on.
+  // Opening the website's URL shows the copy with the current work.
   expect(await later.showSite(host.id, "https://www.first.example/about.html")).toEqual({ ok: true });
   expect([later.pages.at(-1)?.port, await page(later.pages.at(-1)?.url)]).toEqual([site.entry().port, "newer"]);
 
-  // An undo in a copy that nobody uses any more would change nothing that anybody sees.
+  // Undoing a change in a copy that is no longer used would have no visible effect.
   expect(await later.staging.deploy(host, await site.listed())).toMatchObject({ ok: true });
   await later.staging.stop(host);
   const edited = later.backups.list().at(-1)?.id;
   expect(await later.undo(edited)).toMatchObject({ ok: false, error: expect.stringContaining("no longer in use") });
   await later.staging.start(host, { liveDir: root });
-  // What was deployed is still live, whatever the copy holds.
+  // What was deployed is still live, whatever the copy contains.
   expect(await later.undo(edited)).toEqual({ ok: true, note: expect.stringContaining("the live site still has the change") });
   expect(later.records().at(-1)).toMatchObject({ kind: "undo", stillLive: true });
   expect([readFileSync(join(site.entry().paths.dir, "about.html"), "utf8"), read("about.html")]).toEqual(["new", "newer"]);
 });
 
-test("with several sites in an account, a change copies its own site, whose page is shown", async () => {
+test("with several sites in an account, a change creates a copy of its own site, whose page is shown", async () => {
   for (const name of ["apples", "pears"]) {
     const home = `www/${name}.example`;
-    // The project folder may be the one around its pages.
+    // The project folder may be the parent of the site's folder.
     const defaultDir = name === "pears" ? join(lab.home("words"), home) : null;
     const site = liveSite(home, { "index.html": "Open 9 to 18" }, { name, defaultDir });
     const edit = { host: name, path: join(site.root, "index.html"), old_string: "18", new_string: "19" };
     expect((await site.call("edit", edit)).text).toContain("The Preview now shows the copy");
     expect([site.entry().liveDir, await page(site.pages[0]?.url)]).toEqual([defaultDir ?? site.root, "Open 9 to 19"]);
   }
-  // It may be the one around all sites, or a site may lie in the main one's folder.
+  // The project folder may contain several sites, or one site may be inside the main site's folder.
   const sites = ["https://many.example/", "https://addon.example/"];
   const all = liveSite("many", { "index.html": "main", "addon.example/index.htm": "Open 9 to 18" }, { sites });
   await all.edit("index.html", "main", "the main site");
@@ -100,7 +100,7 @@ test("with several sites in an account, a change copies its own site, whose page
     { "index.htm": "Open 9 to 18" },
     { name: "plums", defaultDir: join(lab.home("words"), "all") },
   );
-  // Nobody can tell which of two sites the server's only known address is of.
+  // With two sites and one known URL, it is unclear which site the URL belongs to.
   const figs = { "figs/index.htm": "Open 9 to 18", "nuts/index.htm": "Nuts" };
   const shops = liveSite("shops", figs, { previewUrl: "https://nuts.example/" });
   for (const [site, folder, siteUrl] of [
@@ -113,7 +113,7 @@ test("with several sites in an account, a change copies its own site, whose page
     const { liveDir, siteUrl: address } = site.entry();
     expect([liveDir, address, await page(site.pages.at(-1)?.url)]).toEqual([folder, siteUrl, "Open 9 to 19"]);
   }
-  // The way back from the main site's deploy is there still, and leaves the other copy in use.
+  // The main site's deploy can still be undone, without ending the other copy.
   expect([await all.staging.undoDeploy(all.host), all.read("index.html")]).toEqual([
     expect.objectContaining({ ok: true }),
     "main",
@@ -121,7 +121,7 @@ test("with several sites in an account, a change copies its own site, whose page
   expect(await all.staging.changed(all.host)).toMatchObject({ files: ["index.htm"], left: [] });
 });
 
-test("after a new release, the next change waits in a copy of that one, which no older deploy comes back into", async () => {
+test("after a new release folder, the next change gets a copy of that release, without older deploys", async () => {
   const current = join(lab.home("words"), "released/public_html/current");
   const site = liveSite(
     "released",
@@ -141,7 +141,7 @@ test("after a new release, the next change waits in a copy of that one, which no
   expect(await staging.changed(host)).toMatchObject({ files: ["index.html"], left: [] });
 });
 
-test("what the copy has none of its own of is the live site, and asked about", async () => {
+test("files that aren't in the staging copy belong to the live site, and need approval", async () => {
   const config = `<?php\ndefine( 'WP_HOME', 'https://shop.example' );\ndefine('DB_PASSWORD', 'x');\n`;
   const site = liveSite("press", {
     "wp-config.php": config,
@@ -164,7 +164,7 @@ test("what the copy has none of its own of is the live site, and asked about", a
   expect(await page(address)).toBe(address.replace("localhost", "127.0.0.1").slice(0, -1));
   expect((await fetch(`${address.replace("localhost", "127.0.0.1")}.env`)).status).toBe(404);
   expect([site.read("wp-config.php"), person.mock.calls.length]).toEqual([config, 0]);
-  // What the account may not read is there all the same.
+  // Files that the account can't read are found all the same.
   expect((await site.edit("settings.php", "<?php", "")).text).toMatch(/^This is the live site itself.*\n.*Permission denied/);
 
   let asked = 0;
@@ -216,7 +216,7 @@ test.each([
   await staging.stop(host);
 });
 
-test("what cannot be done whole is not begun, and no stranger's process is ended", async () => {
+test("an operation that can't be completed isn't started, and no other process is killed", async () => {
   const site = liveSite("whole", { "a.php": "a", "shut/b.txt": "b" });
   const { staging, host, root } = site;
   writeFileSync(join(root, "huge.iso"), "");
@@ -263,7 +263,8 @@ test("what cannot be done whole is not begun, and no stranger's process is ended
   await staging.stop(host);
   expect((await site.call("exec", { host: "whole", command: `kill ${/pid (\d+)/.exec(pid)?.[1]}` })).isError).toBe(false);
   expect(lstatSync(paths.dir).isDirectory()).toBe(true);
-  // Two folders may share a place for their copies, and never a copy. What waits in one is there again after the other was worked on.
+  // Two sites can have the same folder name for their copies, but never share a copy. Changes in one copy are preserved while the other is
+  // used.
   const [first, second] = ["two sites", "two_sites"].map((name) => liveSite(name, { "a.txt": name }));
   for (const [other, kept] of [
     [first!, false],
@@ -306,11 +307,11 @@ test.runIf(HERE)(
     await until(async () => expect(await state()).toMatchObject({ status: 200, staging, canGoBack: false }));
     await button("OK").click();
 
-    // The server was started anew: nothing there serves the copy any more.
+    // The server was restarted: the copy's web server has ended.
     const copy = stagingPaths(lab.home("keys"), root);
     const served = () => readFileSync(join(copy.root, "server.pid"), "utf8");
     const ended = served();
-    // Its number means another process on this computer.
+    // The stored process id now belongs to another process.
     const way = ["-i", key, "-p", String(lab.port), "-o", `UserKnownHostsFile=${join(home, ".ssh/known_hosts")}`];
     execFileSync("ssh", [...way, "keys@127.0.0.1", `kill ${ended}`]);
     await button(/^Hard reload/).click();
@@ -323,10 +324,10 @@ test.runIf(HERE)(
     writeFileSync(join(copy.dir, "index.html"), "Closed");
     for (const answer of ["Cancel", "Deploy 1 file"]) {
       await button("Deploy…").click();
-      // The changed lines themselves.
+      // The diff of the file.
       await page.getByRole("heading", { name: /^index\.html/ }).waitFor();
       await page.getByText("Closed", { exact: true }).waitFor();
-      // While one button waits or works, the others show that they do nothing.
+      // While one action runs, the other buttons are disabled.
       expect([await button("Deploy…").getAttribute("aria-busy"), await button("Stop staging").isDisabled()]).toEqual([
         "true",
         true,
@@ -336,7 +337,7 @@ test.runIf(HERE)(
     }
     await page.getByText("1 change is live on shop").waitFor();
     expect(readFileSync(file, "utf8")).toBe("Closed");
-    // Nothing waits any more: what visitors see is on screen, and the way back beside it.
+    // After the deploy, the live site is shown, with a button to undo.
     await until(async () => expect(await state()).toMatchObject({ staging: null, deployed: true, tunnel: null, url }));
     await button("OK").click();
     writeFileSync(file, "Closed, back on Monday");
@@ -347,7 +348,7 @@ test.runIf(HERE)(
     await page.getByText("The last deploy was undone").waitFor();
     expect(readFileSync(file, "utf8")).toBe("Open");
     await button("OK").click();
-    // What was taken back doesn't come along with something else, unless the person wants it.
+    // Changes that were undone are not deployed with others unless the person selects them.
     writeFileSync(join(copy.dir, "phone.html"), "555");
     const about = [copy.dir, root].map((folder) => join(folder, "about.html"));
     for (const place of about) writeFileSync(place, place);
@@ -371,11 +372,11 @@ test.runIf(HERE)(
     await button(/^Stage changes/).click();
     await page.getByText("your earlier staged changes were kept").waitFor();
     await button("OK").click();
-    // What the Preview shows is no condition for a deploy, nor for its end.
+    // Deploying and undoing work without an open Preview.
     const chat = page.url();
     await goTo(page, "/servers");
     const card = page.getByRole("region", { name: "shop", exact: true });
-    // With what somebody had corrected on the live site before the undo.
+    // The deploy includes the correction that was made on the live site before the undo.
     for (const [press, question, yes, told, text] of [
       ["Deploy…", "Put these changes live on shop?", "Deploy 1 file", "1 change is live on shop", "Closed, back on Monday"],
       ["Undo deploy", "Undo the last deploy on shop?", "Undo deploy", "The last deploy was undone", "Open"],
@@ -387,24 +388,24 @@ test.runIf(HERE)(
     }
     await goTo(page, new URL(chat).pathname);
     await until(async () => expect(await state()).toMatchObject({ url, tunnel: null, staging }));
-    // Whoever asks for the site while a change waits sees that.
+    // Opening the site while changes are pending shows the copy.
     await page.evaluate(
       async (url) => velmoDesktop.remote.showSite((await velmoDesktop.remote.previewState())?.hostId ?? "", url),
       url,
     );
     await until(async () => expect(await state()).toMatchObject({ status: 200, tunnel: {}, loading: false, busy: null }));
 
-    // Another address is another server, where no copy protects anything.
+    // Another host name counts as another server, which has no staging copy.
     await page.evaluate(async (port) => {
       const server = { name: "shop", host: "localhost", port, username: "keys", role: "dev", auth: { type: "auto" } };
       await velmoDesktop.remote.save((await velmoDesktop.remote.previewState())?.hostId ?? "", server);
     }, lab.port);
     await page.getByText("Staging is off for shop").waitFor();
-    // The copy is still on screen, and nobody may take it for what visitors see.
+    // The copy is still shown, with a notice that it isn't the live site.
     await page.getByText("This is not the live site.").waitFor();
     await button("OK").click();
 
-    // A server that is removed keeps the copy, and nothing of Velmo's that runs.
+    // Removing a server keeps its copy, but ends Velmo's processes there.
     await page.evaluate(
       async ([previewUrl, port, defaultDir]) => {
         const server = { name: "shop", host: "127.0.0.1", port, username: "keys", role: "dev", auth: { type: "auto" } };

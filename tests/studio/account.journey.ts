@@ -8,7 +8,7 @@ import { WebSocket } from "ws";
 import type { PublicApi } from "../../server-api/index.ts";
 import { launch, newHome, type Running, until } from "../launch.ts";
 
-// The session library asks the global class what state a socket is in.
+// The session library reads constants from the global `WebSocket` class, which Node has only since version 22.
 Object.assign(globalThis, { WebSocket: globalThis.WebSocket ?? WebSocket });
 
 const PASSWORD = "correct horse";
@@ -17,20 +17,20 @@ const pathOf = (page: Page) => page.evaluate(() => location.pathname + location.
 const goTo = (page: Page, path: string) => page.goto(`http://velmo-app.localhost${path}`);
 const logIn = (page: Page) => page.getByRole("button", { name: "Log in", exact: true });
 
-/** Written before the application starts, or while it runs. */
+/** Writes the built-in server's settings, before the application starts or while it runs. */
 function setUpServer(home: string, settings: object) {
   mkdirSync(dataOf(home), { recursive: true });
   writeFileSync(join(dataOf(home), "settings.json"), JSON.stringify(settings));
 }
 
-/** The newest e-mail that the server would have sent. */
+/** The code and link of the last e-mail in the server's log. */
 function lastEmail(home: string) {
   const log = readFileSync(join(home, "config/Velmo Test/logs/local-server.log"), "utf8");
   const [, code, link] = [...log.matchAll(/^Code: (\d{6})\nLink: (\S+)/gm)].at(-1) ?? [];
   return { code: code!, link: link! };
 }
 
-/** Whether somebody sees the element without scrolling. */
+/** Whether the element is visible without scrolling. */
 const isInView = (element: Locator) =>
   element.evaluate((node) => {
     const { top, bottom } = node.getBoundingClientRect();
@@ -51,7 +51,7 @@ async function finishSetup(page: Page) {
   await page.getByRole("button", { name: "Let's build" }).click();
 }
 
-/** The name at the sidebar's foot. */
+/** The name at the bottom of the sidebar. */
 const person = (page: Page, name: string) => page.getByRole("navigation", { name: "Primary" }).getByText(name, { exact: true });
 
 async function signOut(page: Page) {
@@ -59,14 +59,14 @@ async function signOut(page: Page) {
   await page.getByRole("menuitem", { name: "Sign out" }).click();
 }
 
-describe("an account of one's own", () => {
+describe("an account", () => {
   let app: Running;
   beforeAll(async () => {
     app = await launch();
   });
   afterAll(() => app?.stop());
 
-  test("a new person who came for a page is signed up, set up, and led there", async () => {
+  test("a new person signs up, completes the onboarding, and reaches the requested page", async () => {
     const { page } = app;
     await goTo(page, "/workspace/42?chat=3#m");
     await page.getByLabel("Username or email").waitFor();
@@ -78,7 +78,7 @@ describe("an account of one's own", () => {
     await person(page, "Ada L.").waitFor();
   });
 
-  test("is still signed in at the next start, and the page keeps no token", async () => {
+  test("stays signed in after a restart, and the page stores no token", async () => {
     await app.page.evaluate(() => localStorage.setItem("authToken", "planted"));
     await app.stop();
     app = await launch({ home: app.home });
@@ -86,7 +86,7 @@ describe("an account of one's own", () => {
     expect(await app.page.evaluate(() => localStorage.getItem("authToken"))).toBe(null);
   });
 
-  test("another window follows a change of theme and accent at once", async () => {
+  test("changes of theme and accent colour apply to other windows immediately", async () => {
     const other = await app.page.context().newPage();
     await other.goto("http://velmo-app.localhost/");
     const look = () => other.evaluate(() => ({ ...document.documentElement.dataset }));
@@ -103,14 +103,14 @@ describe("an account of one's own", () => {
     await other.close();
   });
 
-  test("a server that hangs leaves the screen and is told within seconds; a start without it keeps the person's sign-in", async () => {
+  test("a hanging server is reported within seconds; a start without the server keeps the session", async () => {
     const { page } = app;
     const account = person(page, "Ada L.");
     await page.evaluate(() => Object.assign(window, { sameWindow: true }));
     const pid = serverOf(app);
     process.kill(pid, "SIGSTOP");
     const notice = page.getByText("Connection lost — reconnecting…");
-    // The next thing that the server is asked finds out.
+    // The next request reveals that the server doesn't respond.
     await page.evaluate(() => history.pushState({}, "", "/workspace/42"));
     await notice.waitFor({ timeout: 15_000 });
     await account.waitFor();
@@ -123,12 +123,12 @@ describe("an account of one's own", () => {
     await page.getByRole("heading", { name: "Can't reach the server" }).waitFor();
     await page.getByRole("button", { name: "Try again" }).click();
     expect(await page.getByRole("button", { name: "Sign in" }).count()).toBe(0);
-    // Ended for good, it is started again.
+    // A server that was killed is restarted.
     process.kill(pid, "SIGKILL");
     await account.waitFor();
   });
 
-  test("a session that the server ended is over, silently and for good", async () => {
+  test("a session that the server has ended is closed permanently, without a message", async () => {
     const { page } = app;
     const token = await page.evaluate(() => window.velmoDesktop!.auth.get());
     await endSession(app.server, token!);
@@ -138,13 +138,13 @@ describe("an account of one's own", () => {
     expect(await page.evaluate(() => window.velmoDesktop!.auth.get())).toBe(null);
   });
 
-  test("a refused sign-in says why and keeps what was typed; any spelling of the name signs in", async () => {
+  test("a rejected sign-in shows the reason and keeps the input; the username is case-insensitive", async () => {
     const { page } = app;
     await page.getByLabel("Username or email").fill("ada");
     await page.getByLabel("Password", { exact: true }).fill("wrong horse");
     await page.keyboard.press("Enter");
     await page.getByText("Invalid username, email, or password").waitFor();
-    // Whoever types on corrects the password.
+    // The focus is in the password field, where the person can correct the password.
     await page.locator("input[type=password]:focus").waitFor();
     expect(await page.getByLabel("Username or email").inputValue()).toBe("ada");
     await page.getByRole("button", { name: "Create one" }).click();
@@ -158,7 +158,7 @@ describe("an account of one's own", () => {
     await person(page, "Ada L.").waitFor();
   });
 
-  test("a sign-out doesn't lead back to the page that was open, and signs out the other window too", async () => {
+  test("signing out doesn't restore the open page at the next sign-in, and signs out other windows", async () => {
     const { page } = app;
     const other = await page.context().newPage();
     await other.goto("http://velmo-app.localhost/");
@@ -177,7 +177,7 @@ describe("an account of one's own", () => {
   });
 });
 
-describe("a deployment that asks for a confirmed address", () => {
+describe("a deployment that requires a confirmed e-mail address", () => {
   let app: Running;
   let browser: Browser;
   let web: string;
@@ -197,7 +197,7 @@ describe("a deployment that asks for a confirmed address", () => {
     await app?.stop();
   });
 
-  test("the sign-in form leads to the terms, and they to the privacy policy, each read from its top", async () => {
+  test("the sign-in form links to the terms, and these to the privacy policy, each scrolled to the top", async () => {
     const [terms] = await Promise.all([
       app.page.context().waitForEvent("page"),
       app.page.getByRole("link", { name: "Terms", exact: true }).click(),
@@ -215,7 +215,7 @@ describe("a deployment that asks for a confirmed address", () => {
     await terms.close();
   });
 
-  test("a new account waits for its code or link; confirming elsewhere lets this window in", async () => {
+  test("a new account waits for its code or link; confirming in another window signs this one in", async () => {
     const { page, home } = app;
     await signUp(page, "grace");
     await page.getByRole("heading", { name: "Verify your email" }).waitFor();
@@ -235,7 +235,7 @@ describe("a deployment that asks for a confirmed address", () => {
     await signOut(page);
   });
 
-  test("a forgotten password is replaced through the e-mailed link", async () => {
+  test("a forgotten password is reset through the e-mailed link", async () => {
     const { page, home } = app;
     await page.getByRole("button", { name: "Forgot password?" }).click();
     await page.getByLabel("Email").fill("grace@example.com");
@@ -258,7 +258,7 @@ describe("a deployment that asks for a confirmed address", () => {
     await signOut(page);
   });
 
-  test("an outside account signs in through the provider's page, and can be given up", async () => {
+  test("an external account signs in through the provider's page, which can be cancelled", async () => {
     const { page } = app;
     const start = page.getByRole("button", { name: "Continue with Sample ID" });
     await start.click();
@@ -270,7 +270,7 @@ describe("a deployment that asks for a confirmed address", () => {
     await page.getByRole("heading", { name: "Let's set you up" }).waitFor();
   });
 
-  test("a public web host offers the application, and nothing of the studio; a link to something there says where it opens", async () => {
+  test("a public web host offers only the download; a link to a page of the studio says where it opens", async () => {
     const page = await browser.newPage();
     for (const [path, opensInApp] of [
       ["/", 0],
@@ -287,7 +287,7 @@ describe("a deployment that asks for a confirmed address", () => {
     await page.close();
   });
 
-  test("a blocked popup is named, and the server hears nothing", async () => {
+  test("a blocked popup is reported, and the server gets no request", async () => {
     const page = await browser.newPage();
     await page.addInitScript(() => {
       window.open = () => null;
@@ -299,7 +299,7 @@ describe("a deployment that asks for a confirmed address", () => {
   });
 });
 
-/** The built-in server's process below an application. */
+/** The process id of the application's built-in server. */
 function serverOf(app: Running) {
   const rows = execFileSync("ps", ["-eo", "pid=,ppid=,args="], { encoding: "utf8" }).split("\n");
   const row = rows

@@ -20,7 +20,7 @@ beforeAll(async () => {
   await signIn(app, boss.token);
 });
 
-/** Its first tab, whatever was open before. */
+/** Opens the administration page on its first tab. */
 async function openAdmin() {
   await goTo(app.page, "/");
   await goTo(app.page, "/admin");
@@ -28,7 +28,7 @@ async function openAdmin() {
 const tab = (name: string) => app.page.getByRole("tab", { name, exact: true }).click();
 const accent = () => app.page.evaluate(() => document.documentElement.style.getPropertyValue("--accent"));
 
-test("texts and colours are tried here, kept by a save, and shown to the next visitor", async () => {
+test("texts and colours are previewed, saved, and shown to the next visitor", async () => {
   const { page } = app;
   await openAdmin();
   await tab("General");
@@ -42,7 +42,7 @@ test("texts and colours are tried here, kept by a save, and shown to the next vi
   await page.goBack();
   await tab("General");
   await part("Agent instructions").getByRole("textbox").fill("Prices are in rupees.");
-  // The line breaks, and what isn't saved stays.
+  // After a lost connection, unsaved text is preserved.
   line.drop();
   await part("Site name").getByRole("textbox").fill("Harbour");
   const save = part("Site name").getByRole("button", { name: "Save" });
@@ -54,7 +54,7 @@ test("texts and colours are tried here, kept by a save, and shown to the next vi
   await part("Banner").getByRole("button", { name: "Save" }).click();
   await page.getByText("Banner saved").waitFor();
 
-  // What isn't saved outlasts the page too, and replaces nobody else's words unseen.
+  // Unsaved text also survives a reload, and doesn't overwrite another administrator's text without a notice.
   const admin = (await boss.account.getAdminApi()) as unknown as RpcStub<AdminApi>;
   await page.reload();
   await tab("General");
@@ -69,7 +69,7 @@ test("texts and colours are tried here, kept by a save, and shown to the next vi
   await page.getByText("System prompt instructions saved").waitFor();
   expect((await admin.getSettings()).instanceInstructions).toBe("Prices are in rupees.");
 
-  // Somebody types on while the line is slow: the text that was saved is their own.
+  // The person continues to type during a slow save: their own saved text isn't reported as another administrator's.
   const notice = part("Top-bar notice");
   await notice.getByRole("textbox").fill("Back");
   const letGo = line.hold("setAnnouncement");
@@ -104,7 +104,7 @@ test("texts and colours are tried here, kept by a save, and shown to the next vi
   await until(async () => expect(await visitor.title()).toBe("Admin - Harbour"));
 });
 
-test("a plan is changed for one account, and never to an end that has passed", async () => {
+test("one account's plan is changed, and never to an end date in the past", async () => {
   const { page } = app;
   await openAdmin();
   await page.getByLabel("Search users").fill("EXAMPLE  ann");
@@ -132,7 +132,7 @@ test("a plan is changed for one account, and never to an end that has passed", a
   await page.getByRole("row", { name: /testadmin .*Free/ }).waitFor();
 });
 
-test("connectors and formats change for everybody, and a change that fails is taken back", async () => {
+test("connectors and formats change for everyone, and a failed change is reverted", async () => {
   const { page } = app;
   await openAdmin();
   await tab("Connectors");
@@ -155,11 +155,11 @@ test("connectors and formats change for everybody, and a change that fails is ta
   await page.getByRole("menuitem", { name: /^Checklist/ }).click();
   await page.getByRole("button", { name: /Checklist Needs a name/ }).click();
   await page.getByLabel("Name", { exact: true }).fill("List");
-  // The press that leaves the field counts, too, and lasts as long as a person's.
+  // The click that leaves a field counts, even if the button is held as long as by a person.
   const up = page.getByRole("listitem").filter({ hasText: "Checklist" }).getByRole("button", { name: "Move up" });
   await up.click({ delay: 100 });
   await page.getByRole("region", { name: "What people will see" }).getByText("New List").waitFor();
-  // By keyboard the button keeps the focus while it works.
+  // A button used by keyboard keeps the focus while it is busy.
   await up.focus();
   for (const place of [-2, -3, -4]) {
     if (place < -2) await page.keyboard.press("Enter");
@@ -168,7 +168,7 @@ test("connectors and formats change for everybody, and a change that fails is ta
   }
 });
 
-test("a site is suspended with a reason, and keeps its domain when another one is refused", async () => {
+test("a site is suspended with a reason, and keeps its domain when another one is rejected", async () => {
   const { page } = app;
   const workspace = (await ann.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   const shop = await writeApp(workspace, "Shop", { "client.js": "document.body.append('Open');" });
@@ -198,7 +198,7 @@ test("a site is suspended with a reason, and keeps its domain when another one i
   await site.getByRole("button", { name: "Restore" }).click();
   await site.getByRole("button", { name: "Suspend" }).waitFor();
 
-  // The same domain, written another way, stays.
+  // The same domain in another notation stays.
   await site.getByRole("button", { name: "Domains (1)" }).click();
   await page.getByLabel('Custom domains for "gift-cards", comma-separated.').fill("Gifts-in.localhost.");
   await page.keyboard.press("Enter");
@@ -209,7 +209,7 @@ test("a site is suspended with a reason, and keeps its domain when another one i
   await page.getByLabel('Custom domains for "gift-cards", comma-separated.').fill(" , other.localhost");
   await page.keyboard.press("Enter");
   await page.getByText("“other.localhost” is a name of this server.").waitFor();
-  // What was typed is there again, to be put right.
+  // The rejected text is there again, to be corrected.
   await site.getByRole("button", { name: "Domains (1)" }).click();
   expect(await page.getByLabel(/^Custom domains/).inputValue()).toBe(" , other.localhost");
   expect((await admin.listSites())[0]!.domains).toEqual(["gifts-in.localhost"]);

@@ -23,10 +23,10 @@ const setUpServer = (more = {}) => {
 
 let app: Running;
 let model: ModelServer;
-/** A method that the server lacks for now. */
+/** A server method that fails for now. */
 let lacking = "nothing";
 let isCut = false;
-/** What the server has said since it was held back; it then comes all at once. */
+/** Messages of the server that are held back, to be delivered at once. */
 let heldBack: (() => void)[] | null = null;
 const lines = new Set<WebSocketRoute>();
 
@@ -67,7 +67,7 @@ async function order(name: string) {
   await till().getByRole("button", { name: "Pay", exact: true }).waitFor();
 }
 
-test("a person changes their photo and name, and a photo that can't be used leaves the old one", async () => {
+test("a person changes their photo and name, and an invalid photo keeps the old one", async () => {
   const { account } = await newcomer();
   const { page } = app;
   await goTo(page, "/profile");
@@ -101,11 +101,11 @@ test("a person changes their photo and name, and a photo that can't be used leav
   await page.getByText("Display name cannot be empty").waitFor();
   await page.getByLabel("Display name", { exact: true }).fill(" Ada Park ");
   await page.keyboard.press("Enter");
-  // Wherever the name stands.
+  // Everywhere the name is shown.
   await page.getByRole("navigation", { name: "Primary" }).getByText("Ada Park").waitFor();
 });
 
-test("a plan is bought once and can be cancelled, whatever happens around the payment", async () => {
+test("a plan is bought once and can be cancelled, whatever happens during the payment", async () => {
   await newcomer();
   const { page } = app;
   const toasts = page.getByRole("region", { name: "Notifications" });
@@ -125,7 +125,7 @@ test("a plan is bought once and can be cancelled, whatever happens around the pa
   await button("Close payment").click();
   await toasts.getByText("The bank declined this payment.").waitFor();
 
-  // The window is closed while the bank is at work: what was paid is said, and nothing can be paid later.
+  // The payment window is closed while the bank processes the payment: the payment is confirmed, and can't be made twice.
   await page.route("**/gatekeeper/checkout/*", async (route) => {
     if (route.request().method() !== "POST") return route.continue();
     await route.fetch();
@@ -138,7 +138,7 @@ test("a plan is bought once and can be cancelled, whatever happens around the pa
   await page.getByText("250,100 tokens remaining").waitFor();
   await page.unroute("**/gatekeeper/checkout/*");
 
-  // The connection goes while the payment window is open.
+  // The connection is lost while the payment window is open.
   await order("Upgrade: Starter");
   isCut = true;
   for (const line of lines) line.close();
@@ -158,7 +158,7 @@ test("a plan is bought once and can be cancelled, whatever happens around the pa
   await page.getByText(/^Cancelled\. You keep it until .+, and will not be charged again\.$/).waitFor();
   expect(await button("Cancel plan").count()).toBe(0);
 
-  // It was paid, and the server can't say so.
+  // The payment succeeded, but the server can't confirm it.
   await order("Switch: Pro");
   lacking = "confirmCheckout";
   await press("Pay");
@@ -166,7 +166,7 @@ test("a plan is bought once and can be cancelled, whatever happens around the pa
   await page.getByText("Plan: Pro").waitFor();
   lacking = "nothing";
 
-  // A payment on its way: nobody pays twice in a hurry, and what was bought comes by itself, also to a page that is opened later.
+  // A pending payment: the person can't pay twice by accident, and the purchase appears automatically, also on pages opened later.
   await button(/^Buy 250k/).click();
   await press(/^Pay by bank transfer/);
   const checking = page.getByText("Checking for a payment you have just made…");
@@ -179,7 +179,7 @@ test("a plan is bought once and can be cancelled, whatever happens around the pa
   await page.getByText("+ 500k top-up").waitFor();
   await checking.waitFor({ state: "detached" });
 
-  // What can't be known isn't guessed.
+  // Without the present plan, nothing is offered.
   lacking = "getBillingStatus";
   await page.reload();
   await page.getByText("Your plan could not be loaded.").waitFor();
@@ -188,7 +188,7 @@ test("a plan is bought once and can be cancelled, whatever happens around the pa
   await button("Try again").click();
   await button("Cancel plan").waitFor();
 
-  // Whoever pays can always stop paying, also where nothing is limited or sold any more.
+  // Subscribers can always cancel, even if the deployment no longer limits or sells anything.
   setUpServer({ billingEnabled: false, hostedAiLimitsEnabled: false });
   await page.reload();
   await button("Cancel plan").waitFor();
@@ -196,7 +196,7 @@ test("a plan is bought once and can be cancelled, whatever happens around the pa
   setUpServer();
 });
 
-test("whoever runs out of tokens buys some where they are, and the agent goes on", async () => {
+test("a person without tokens buys some in the chat, and the agent continues", async () => {
   const { account } = await newcomer();
   const { page } = app;
   const workspace = account.newBrimlo();
@@ -210,12 +210,12 @@ test("whoever runs out of tokens buys some where they are, and the agent goes on
   model.say({ text: "Hello, Ada." });
   await say("Hello");
   await page.getByText("Hello, Ada.").waitFor();
-  // The turn is over, and took more than there was.
+  // The turn used more tokens than there were.
   await button("Plan usage: 100% used").click();
   await page.getByRole("dialog", { name: "Plan usage limits" }).getByText("120 of 100 tokens").waitFor();
   await page.keyboard.press("Escape");
 
-  // Somebody who has paid for a team, and goes on with what is their own.
+  // The person has paid for a team, then continues with their own tokens.
   setUpServer({ teamSeat: { pricePaise: 100, dailyCredits: 10 } });
   await account.createOrg("Tide Club");
   const { orgId } = await account.createOrg("Harbour Bakery");
@@ -241,14 +241,14 @@ test("whoever runs out of tokens buys some where they are, and the agent goes on
   await page.getByRole("region", { name: "Notifications" }).getByRole("button", { name: "Go on" }).click();
   await page.getByText("Now we build.").waitFor();
 
-  // A team's allowance doesn't grow with what a person buys, who has tokens of their own.
+  // Purchases of a person don't increase a team's allowance.
   await button("Open profile menu").click();
-  // Nobody has paid for its seats.
+  // The team has no paid seats.
   expect(await page.getByRole("menuitemradio", { name: "Tide Club" }).isDisabled()).toBe(true);
   await page.getByRole("menuitemradio", { name: "Harbour Bakery" }).click();
   await button("Plan usage: 0% used").waitFor();
   model.say({ text: "The team pays." });
-  // The turn begins and ends before the page can draw that the agent works.
+  // The turn begins and ends between two renders of the page.
   const spent = async () => (await workspace.listChats())[0]!.totalTokens!;
   const before = await spent();
   heldBack = [];
@@ -274,7 +274,7 @@ test("whoever runs out of tokens buys some where they are, and the agent goes on
   setUpServer();
 });
 
-test("a task on this computer that ran out of tokens goes on with those of a team, then with bought ones", async () => {
+test("a local task without tokens continues with a team's, then with bought ones", async () => {
   setUpServer({ teamSeat: { pricePaise: 100, dailyCredits: 10 } });
   const { account, token } = await newcomer();
   const { page } = app;
@@ -301,7 +301,7 @@ test("a task on this computer that ran out of tokens goes on with those of a tea
   await dialog.getByRole("button", { name: "Go on" }).click();
   await page.getByText("Here is the menu.").waitFor();
 
-  // The team goes on paying until there is something else to pay with.
+  // The team pays until the person chooses another way to pay.
   await page.getByRole("textbox", { name: "Message" }).fill("Add soups");
   await page.keyboard.press("Enter");
   await page.getByRole("alert").getByText("Harbour Bakery has used today’s AI tokens.").waitFor();
@@ -316,7 +316,7 @@ test("a task on this computer that ran out of tokens goes on with those of a tea
   setUpServer();
 });
 
-test("without its script the payment provider's own page opens", async () => {
+test("if the payment script can't be loaded, the payment provider's own page opens", async () => {
   await newcomer();
   const { page } = app;
   await page.route("**/gatekeeper/checkout.js", (route) => route.abort());
@@ -328,7 +328,7 @@ test("without its script the payment provider's own page opens", async () => {
   await page.getByText("250,100 tokens remaining").waitFor();
 });
 
-test("who pays beyond the free tokens is asked only when the server needs to know, and chosen by the person", async () => {
+test("the account that pays beyond the free tokens is chosen by the person, and only when the server asks", async () => {
   const { account } = await newcomer();
   const { page } = app;
   setUpServer({ cloudflareLimitsEnabled: true });

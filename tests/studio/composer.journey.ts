@@ -20,7 +20,7 @@ let app: Running;
 let page: Page;
 let person: Awaited<ReturnType<typeof newPerson>>;
 let devtools: CDPSession;
-/** Everything that the page has told the server. */
+/** All messages from the page to the server. */
 const requests: string[] = [];
 
 beforeAll(async () => {
@@ -53,7 +53,7 @@ const choose = (files: Parameters<Page["setInputFiles"]>[1]) =>
   page.setInputFiles('input[type="file"]:not([webkitdirectory])', files);
 
 const seen = new Set<string>();
-/** The first message of the workspace that the page has made since the last look. */
+/** The first message of the workspace that was created since the last call. */
 const sentMessage = () =>
   until(async () => {
     const made = (await person.account.listBrimlos()).find(({ id }) => !seen.has(id));
@@ -64,14 +64,14 @@ const sentMessage = () =>
     return messages[0];
   });
 
-/** Connects an account on the service's own page, as a person would. */
+/** Connects an account through the service's page. */
 async function connect(vendorId: string, name: string, expired = false) {
   const { url } = await person.account.connectAccount(vendorId);
   const form = new URLSearchParams({ name, allow: "https://drive.example/folders/:folder", ...(expired && { expired: "on" }) });
   await fetch(url, { method: "POST", body: form });
 }
 
-test("an address becomes a whole token that the server gets as a connection", async () => {
+test("a pasted URL becomes a token, which the server receives as a connection", async () => {
   await connect("sample-drive", "ann@example.com");
   await connect("sample-drive", "old@example.com", true);
   await type("See https://drive.example/folders/plans now");
@@ -83,26 +83,26 @@ test("an address becomes a whole token that the server gets as a connection", as
   await (await popup).waitForURL(/gatekeeper\/connect/);
   await (await popup).close();
 
-  // The first account that works is what Tab takes.
+  // Tab selects the first account with valid credentials.
   await picker.getByRole("button", { name: /ann@example.com.*Tab/ }).waitFor();
   await press("Tab");
   await until(async () => expect(await text()).not.toContain("https://"));
   const whole = await text();
   const [, spacer, title] = /^See (\u2003\u2060\u00a0)(.+) now$/.exec(whole)!;
 
-  // From before the token to behind it in one step, and Backspace takes all of it.
+  // One arrow key moves over the whole token, and Backspace deletes all of it.
   await press("Home");
   for (let step = 0; step < 5; step++) await press("ArrowRight");
   await press("Backspace");
   expect(await text()).toBe("See now");
   await press("Control+z");
   expect(await text()).toBe(whole);
-  // A press in its middle leaves the caret at its edge.
+  // A click in the middle of a token sets the caret to its edge.
   const chip = (await page.locator(".composer-chip").boundingBox())!;
   await page.mouse.click(chip.x + chip.width * 0.7, chip.y + chip.height / 2);
   const caret = () => box().evaluate((element: HTMLTextAreaElement) => element.selectionStart);
   expect(await caret()).toBe(4 + spacer!.length + title!.length);
-  // Nor does it stay inside when something else than a key or a press puts it there.
+  // The same if a script sets the caret inside a token.
   await box().evaluate((element: HTMLTextAreaElement) => element.setSelectionRange(6, 6));
   await until(async () => expect(await caret()).toBe(4));
 
@@ -114,7 +114,7 @@ test("an address becomes a whole token that the server gets as a connection", as
   await until(async () => expect(await text()).toBe(""));
 });
 
-test("a resource that is chosen by name stands where the caret was, and the person types on behind it", async () => {
+test("a resource chosen by name is inserted at the caret, and typing continues after it", async () => {
   await connect("sample-drive", "eve@example.com");
   await type("See now");
   for (let step = 0; step < 3; step++) await press("ArrowLeft");
@@ -132,7 +132,7 @@ test("a resource that is chosen by name stands where the caret was, and the pers
   await until(async () => expect(await text()).toMatch(/^See \u2003\u2060\u00a0.*recipes right now$/));
 });
 
-test("the tokens' layer has every letter where the text box has it, wrapped and scrolled", async () => {
+test("the token layer is aligned with the text field, also when text wraps and scrolls", async () => {
   const addFormat = async (noun: string) => {
     await page.getByRole("button", { name: "Open chat options" }).click();
     await page.getByRole("menuitem", { name: noun, exact: true }).click();
@@ -178,17 +178,17 @@ test("the tokens' layer has every letter where the text box has it, wrapped and 
   await page.setViewportSize({ width: 1000, height: 700 });
 });
 
-test("one endless word, as in pasted data, is there at once", async () => {
+test("one very long word, as in pasted data, is shown immediately", async () => {
   const start = Date.now();
   await box().fill("a".repeat(200_000));
-  // With each line measured anew it is 20 seconds.
+  // Measuring every line again would take 20 seconds.
   expect(Date.now() - start).toBeLessThan(10_000);
 });
 
-test("commands: one name in two services waits for the person, an unknown one is not sent", async () => {
+test("commands: an ambiguous name needs a choice, and an unknown one isn't sent", async () => {
   await type("/");
   const options = page.getByRole("option");
-  // Compacting needs a chat to work on.
+  // The command for compacting needs an existing chat.
   await until(async () => expect(await options.count()).toBe(6));
   await type("deploy");
   await until(async () => expect(await options.count()).toBe(2));
@@ -217,7 +217,7 @@ test("commands: one name in two services waits for the person, an unknown one is
   await until(() => expect(requests.some((request) => request.includes('"/help"'))).toBe(true));
 });
 
-test("files: ten at most, pictures made smaller, keys refused, and kept when sending fails", async () => {
+test("files: at most ten, images scaled down, private keys rejected, and kept when sending fails", async () => {
   const file = (name: string, content = name) => ({ name, mimeType: "text/plain", buffer: Buffer.from(content) });
   const tiles = page.getByRole("button", { name: /^Remove / });
   await choose(Array.from({ length: 12 }, (_, index) => file(`${index}.txt`)));
@@ -252,13 +252,13 @@ test("files: ten at most, pictures made smaller, keys refused, and kept when sen
   await toast("Sent without 1 file that failed to upload");
   const { attachments } = (await sentMessage()) as { attachments: { name: string; content?: Uint8Array }[] };
   expect(attachments.map(({ name }) => name)).toEqual(["9.txt", "wide.png", "drawing.svg"]);
-  // A PNG tells its size in bytes 16 to 23.
+  // Bytes 16 to 23 of a PNG are its width and height.
   const sent = new DataView(Uint8Array.from(attachments[1]!.content!).buffer);
   expect([sent.getUint32(16), sent.getUint32(20)]).toEqual([1_568, 784]);
   expect([called("uploadChatAttachment"), await tiles.count()]).toEqual([uploads, 0]);
 });
 
-test("a folder brings what can be read and says what it left", async () => {
+test("a folder attaches its readable files and names the others", async () => {
   const folder = join(app.home, "site");
   for (const [name, content] of Object.entries({
     "index.html": "<p>",
@@ -278,11 +278,11 @@ test("a folder brings what can be read and says what it left", async () => {
   await until(() => expect(called("deleteChatAttachment")).toBeGreaterThanOrEqual(2));
 });
 
-test("a private key reaches the server in no request", async () => {
+test("no request sends a private key to the server", async () => {
   const secret = `b3BlbnNzaC1rZXktdjEA${"TOPSECRET".repeat(20)}`;
   await page.evaluate((words) => navigator.clipboard.writeText(words), secret).catch(() => {});
   await box().fill(secret);
-  // Long enough for suggestions to be asked for.
+  // Long enough for suggestions to be requested.
   await page.waitForTimeout(700);
   await press("Enter");
   await toast("The message was not sent");
@@ -290,7 +290,7 @@ test("a private key reaches the server in no request", async () => {
   expect(requests.filter((request) => request.includes("TOPSECRET"))).toEqual([]);
 });
 
-test("keys that send, and keys that write", async () => {
+test("the keys for sending and for a new line", async () => {
   const written = () => page.locator("pre").innerText();
   await type("one");
   await press("Shift+Enter");
@@ -299,7 +299,7 @@ test("keys that send, and keys that write", async () => {
   await press("Enter");
   await until(async () => expect(await written()).toContain("one\\ntwo"));
 
-  // Enter ends a composition and nothing else.
+  // During an IME composition, Enter only ends the composition.
   await devtools.send("Input.imeSetComposition", { text: "にほ", selectionStart: 2, selectionEnd: 2 });
   await press("Enter");
   await devtools.send("Input.insertText", { text: "日本" });

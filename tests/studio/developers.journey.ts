@@ -11,7 +11,7 @@ import { slowLine } from "../slow-connection.ts";
 const HOME = "http://velmo-app.localhost/";
 const SAMPLE = join(import.meta.dirname, "../../site/developers/samples/support-triage/triage.mjs");
 
-test("a key made in the settings runs the sample, until it is revoked there", async () => {
+test("an API key from the settings runs the sample until it is revoked", async () => {
   const { app, model } = await launchForAda();
   const { page } = app;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -44,7 +44,7 @@ test("a key made in the settings runs the sample, until it is revoked there", as
   expect(await runSample()).toEqual({ status: 1, said: expect.stringContaining("Stopped: Invalid API key.") });
 });
 
-test("a shared chat is read without an account, and stays when the connection drops", async () => {
+test("a shared chat is readable without an account, and stays visible offline", async () => {
   const { app, model, person } = await launchForAda();
   const { page } = app;
   const workspace = person.account.newBrimlo();
@@ -70,7 +70,7 @@ test("a shared chat is read without an account, and stays when the connection dr
   const messages = page.getByRole("article").getByRole("listitem");
   const answer = expect.stringMatching(/^Tea costs \$5 or \$6\. It’s ~hot~ cold, see\.\n/);
   expect(await messages.allInnerTexts()).toEqual(["What does  tea\ncost?", answer]);
-  // On a phone, what is too wide scrolls by itself and leaves the words where they can be read.
+  // On a phone, wide content scrolls on its own, and the text stays within the viewport.
   await page.setViewportSize({ width: 390, height: 800 });
   const ends = await page
     .getByRole("article")
@@ -94,7 +94,7 @@ test("a shared chat is read without an account, and stays when the connection dr
   await page.getByRole("heading", { name: "This shared chat isn’t available" }).waitFor();
 });
 
-test("the guide for startups copies the code that is shown, and marks what is being read", async () => {
+test("the startups' guide copies the visible code, and highlights the current section", async () => {
   const { server } = await launch();
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   onTestFinished(() => browser.close());

@@ -25,11 +25,11 @@ beforeAll(async () => {
 });
 beforeEach(async () => {
   model.reset();
-  // What an earlier one left in the box comes back with its place.
+  // Clear the stored draft and its folder, which would be restored.
   await goTo(page, "/");
   await box().fill("");
   await page.evaluate(() => localStorage.removeItem("velmo:task-place-kind"));
-  // What it chose for its next task ends only with the page.
+  // Choices for the next task last until the page is reloaded.
   await page.reload();
 });
 
@@ -44,7 +44,7 @@ async function choosePlace(from: string | RegExp, to: string) {
   await page.getByRole("menuitemradio", { name: to, exact: true }).click();
 }
 
-/** The workspaces made since the last look, each with its first message. */
+/** Returns workspaces that were created since the last call, with their first messages. */
 const seen = new Set<string>();
 async function newWorkspaces() {
   const made = (await person.account.listBrimlos()).filter(({ id }) => !seen.has(id));
@@ -57,11 +57,11 @@ async function newWorkspaces() {
   );
 }
 
-test("a page's own styles win over the common ones, whichever of them come first", async () => {
+test("a page's own styles override the shared ones, whatever their loading order", async () => {
   await until(async () => expect(await box().evaluate((field) => getComputedStyle(field).paddingLeft)).toBe("18px"));
 });
 
-test("a request becomes a workspace with exactly these words, in the project that was chosen, and is answered before one's eyes", async () => {
+test("a request creates a workspace with exactly this text, in the selected project, and its answer streams in", async () => {
   let finish = () => {};
   const waiting = new Promise<void>((resolve) => {
     finish = resolve;
@@ -87,7 +87,7 @@ test("a request becomes a workspace with exactly these words, in the project tha
   await button("Regenerate response").waitFor();
   expect(await page.getByText("Three names: Rye").count()).toBe(1);
 
-  // The project lists it, and what is started there joins it.
+  // The project lists the task, and tasks started there belong to the project.
   const project = page.getByRole("navigation", { name: "Primary" }).getByRole("link", { name: "Bakery", exact: true });
   const tasks = page.getByRole("main").locator('a[href^="/workspace/"]');
   const listed = () => tasks.evaluateAll((links) => links.map((link) => link.getAttribute("href")));
@@ -101,7 +101,7 @@ test("a request becomes a workspace with exactly these words, in the project tha
   await until(async () => expect(await listed()).toEqual([next, made].map((task) => `/workspace/${task!.id}`)));
 });
 
-test("what the server refuses stays in the box, and the next try needs no second upload", async () => {
+test("a request that the server rejects stays in the composer, and a retry uploads no file again", async () => {
   const long = "word ".repeat(40_001);
   await attach(file("notes.txt", "We bake rye."));
   await uploaded().waitFor();
@@ -118,8 +118,8 @@ test("what the server refuses stays in the box, and the next try needs no second
   expect(made!.first).toMatchObject({ message: "Shorter", attachments: [{ name: "notes.txt" }] });
 });
 
-test("a request for this computer makes a folder named after it, with the files that no message can carry; the person writes on in the task, and sees its page while that is still checked", async () => {
-  // The check waits for this picture, which comes never.
+test("a local request creates a folder named after it, with its large files, and the chat is usable while the page is still checked", async () => {
+  // The page check waits for this image, which never loads.
   const pictures = await startPageServer();
   const content = `<h1>Our bread</h1><img alt="A loaf" src="${pictures.page("")}"><script>bake()</script>`;
   model.sayAbout("bread", { calls: [{ name: "write", args: { filePath: "index.html", content } }] }, { text: "Done." });
@@ -150,7 +150,7 @@ test("a request for this computer makes a folder named after it, with the files 
   expect(await newWorkspaces()).toEqual([]);
   await page.getByRole("navigation", { name: "Primary" }).locator('a[href^="/local/"]').first().waitFor();
 
-  // The next task in that folder is asked about first.
+  // A further task in that folder asks first.
   await goTo(page, "/");
   await button(/New folder/).click();
   await page.getByRole("menuitemradio", { name: /^list-our-bread/ }).click();
@@ -164,7 +164,7 @@ test("a request for this computer makes a folder named after it, with the files 
   expect(readdirSync(join(dir, ".."))).toHaveLength(1);
 });
 
-test("files go where the task goes, also when that changes, and stay through a failed start", async () => {
+test("attached files follow a change of the task's place, and survive a failed start", async () => {
   await choosePlace("Cloud", "New folder");
   await attach(file("one.txt", "The first"));
   await uploaded().waitFor();
@@ -182,7 +182,7 @@ test("files go where the task goes, also when that changes, and stay through a f
   await until(() => expect(JSON.stringify(model.work().map(({ body }) => body.messages))).toContain("The first"));
 });
 
-test("a kind's request carries its instruction and checklist; what only the cloud makes can't be sent elsewhere", async () => {
+test("a task kind adds its instruction and checklist; kinds for the cloud only can't be started elsewhere", async () => {
   await page.evaluate(() => localStorage.setItem("velmo:task-place-kind", "local"));
   await button(/^Build/).click();
   await button("Game development").click();
@@ -218,7 +218,7 @@ test("a kind's request carries its instruction and checklist; what only the clou
   });
 });
 
-test("a folder brought to the cloud leaves behind what is hidden, installed or built", async () => {
+test("uploading a folder to the cloud omits hidden, installed and generated files", async () => {
   const folder = (name: string, ...files: string[]) => {
     for (const file of files) {
       mkdirSync(join(app.home, name, file, ".."), { recursive: true });
@@ -235,7 +235,7 @@ test("a folder brought to the cloud leaves behind what is hidden, installed or b
   await shop.getByText("src/shop.js").waitFor();
 });
 
-test("a link's text is written once, an automation stays in the cloud, and the words outlast a change of place", async () => {
+test("a link's prompt is inserted once, an automation stays in the cloud, and the text survives a change of place", async () => {
   const wish = "Set this up as a scheduled automation with Scheduled Tasks, not as an app: water the plants";
   await page.evaluate(() => localStorage.setItem("velmo:task-place-kind", "local"));
   await page.goto(`${HOME}?prompt=${encodeURIComponent(wish)}`);
@@ -285,7 +285,7 @@ test('what is chosen for a new wish stays, whatever words came back before it; "
   await chatOnly.click();
 });
 
-/** The engine answers nothing meanwhile: what people see until it does may else be over too soon. */
+/** Pauses the engine, so that temporary states can be tested reliably. */
 async function whileEngineWaits(work: () => Promise<unknown>) {
   await page.evaluate(() => velmoDesktop.local.start());
   const engines = enginesOf(app.home);
@@ -297,7 +297,7 @@ async function whileEngineWaits(work: () => Promise<unknown>) {
   }
 }
 
-test("somebody who goes on to something else while the engine starts is left there", async () => {
+test("a slow start of the engine doesn't navigate a person who has opened another page", async () => {
   await choosePlace("Cloud", "New folder");
   await box().fill("Count to three");
   await whileEngineWaits(async () => {
@@ -310,7 +310,7 @@ test("somebody who goes on to something else while the engine starts is left the
   expect(page.url()).toBe(`${HOME}studio/video`);
 });
 
-test("a request whose page ends before the engine has it is in the box again, names its lost files, and leaves no empty task", async () => {
+test("a request interrupted before the engine received it is restored, names its lost files, and leaves no empty task", async () => {
   await choosePlace("Cloud", "New folder");
   await box().fill("A long letter to the bank");
   await attach(file("statement.txt", "Twelve euros"));
@@ -324,7 +324,7 @@ test("a request whose page ends before the engine has it is in the box again, na
   await toast("Add them again: statement.txt").waitFor();
   await button(/^a-long-letter/).waitFor();
 
-  // The engine may have come as far as the first of these.
+  // The engine may already have created the first of these sessions.
   await page.evaluate(async () => {
     const directory = (await velmoDesktop.local.newTaskFolder("Half begun")) as string;
     await velmoDesktop.local.call("POST", "/session", { directory }, {});
@@ -336,10 +336,10 @@ test("a request whose page ends before the engine has it is in the box again, na
   expect(await tasks.allTextContents()).not.toContain("New task");
 });
 
-test("a request whose page ends just after the engine has it is made, and not in the box as well", async () => {
+test("a request interrupted after the engine received it becomes a task, and isn't restored", async () => {
   await goTo(page, "/");
   await box().waitFor();
-  // When this is tried again, the place is chosen already.
+  // When the test is retried, the place is already selected.
   if (await button("Cloud").isVisible()) await choosePlace("Cloud", "New folder");
   for (const [words, pause] of [
     ["Count to seven", 150],
@@ -348,10 +348,10 @@ test("a request whose page ends just after the engine has it is made, and not in
     await box().fill(words);
     await send();
     await page.waitForTimeout(pause);
-    // Anew, also where the task is on screen already.
+    // A full reload, also if the task is already on screen.
     await page.goto(HOME);
     const isMade = () => model.work().some(({ said }) => said.includes(words));
-    // Long enough for words that are on their way to the box.
+    // Long enough for a draft to be restored.
     await page.waitForTimeout(3_000);
     if (await box().inputValue()) expect(isMade()).toBe(false);
     else await until(() => expect(isMade()).toBe(true), 30_000);
@@ -359,7 +359,7 @@ test("a request whose page ends just after the engine has it is made, and not in
   }
 });
 
-/** Ends the application and its browser at once, and starts it anew. */
+/** Kills the application and its browser, and starts the application again. */
 async function crash(meanwhile = () => {}) {
   execFileSync("pkill", ["-KILL", "-P", String(app.process.pid)]);
   app.process.kill("SIGKILL");
@@ -370,7 +370,7 @@ async function crash(meanwhile = () => {}) {
   await box().waitFor();
 }
 const pages = () => app.browser.contexts().flatMap((context) => context.pages());
-/** The window that a press opens, once its message box is there. */
+/** The window that the action opens, once its composer is ready. */
 async function opened(press: () => unknown) {
   const before = new Set(pages());
   await press();
@@ -385,7 +385,7 @@ async function opened(press: () => unknown) {
 }
 const openWindow = (path: string) => opened(() => page.evaluate((path) => velmoDesktop.openWindow(path), path));
 
-test("what each window had written comes back after a crash, each in a window, with its page and folder", async () => {
+test("after a crash, each window's draft is restored in its own window, with its page and folder", async () => {
   const dir = (await page.evaluate(() => velmoDesktop.local.newTaskFolder("Shop"))) as string;
   await choosePlace("Cloud", basename(dir));
   await box().fill("Sell bread");
@@ -402,7 +402,7 @@ test("what each window had written comes back after a crash, each in a window, w
   await until(async () => expect(await next.words.inputValue()).toBe("Sell bread"));
   await next.other.getByRole("button", { name: basename(dir) }).waitFor();
   await next.other.getByText(`The folder ${basename(dir)} was moved or deleted`).waitFor();
-  // Other words in their place are for another folder.
+  // Another text gets a new folder.
   await next.words.press("Control+a");
   await next.other.keyboard.type("A letter");
   await next.other.getByRole("button", { name: /New folder/ }).waitFor();
@@ -411,7 +411,7 @@ test("what each window had written comes back after a crash, each in a window, w
   await next.other.close();
 });
 
-test("windows that open at once don't share what others left; words for a project that is gone are on the home", async () => {
+test("windows that open at the same time don't restore the same draft; a deleted project's draft moves to the home page", async () => {
   const projects = [{ id: "bakery", name: "Bakery", created: 1, taskIds: [] }];
   await page.evaluate((list) => localStorage.setItem("velmo:studio-projects", list), JSON.stringify(projects));
   const left = { "/projects/bakery": "Price list", "/studio/video": "Opening hours" };
@@ -421,7 +421,7 @@ test("windows that open at once don't share what others left; words for a projec
   await page.waitForTimeout(1_000);
   for (const { other } of windows) await other.close();
   await page.evaluate(() => localStorage.removeItem("velmo:studio-projects"));
-  // What is begun anew here is none of theirs.
+  // A new draft here doesn't contain their text.
   await page.getByRole("link", { name: /^Create your video/ }).click();
   await page.getByRole("link", { name: "New task" }).first().click();
   await page.waitForTimeout(500);
@@ -445,14 +445,14 @@ test("windows that open at once don't share what others left; words for a projec
   }
 });
 
-test("a task that was just begun when the application crashed is in the list, and its words are not in the box", async () => {
+test("a task created just before a crash is in the list, and its text isn't restored as a draft", async () => {
   for (const [from, to, address] of [
     ["Cloud", "New folder", /\/local\/ses/],
     [/New folder/, "Cloud", /\/workspace\//],
   ] as const) {
     await choosePlace(from, to);
     await box().fill("Count the loaves");
-    // Long enough for the disk to have them.
+    // Long enough for the draft to be written to disk.
     await page.waitForTimeout(2_000);
     await send();
     await page.waitForURL(address, { timeout: 60_000 });

@@ -1,4 +1,4 @@
-/** The studio as people have it in an ordinary browser, on slow lines and small screens. */
+/** The studio in an ordinary browser, with slow connections and small screens. */
 import type { RpcStub } from "capnweb";
 import { type Browser, chromium, type Locator } from "playwright-core";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
@@ -27,7 +27,7 @@ beforeAll(async () => {
 });
 afterAll(() => browser?.close());
 
-/** A browser of its own, with the person signed in. */
+/** Opens a page in its own browser context, with the person signed in. */
 async function visit({ token }: { token: string }, viewport = WIDE, hasTouch = false) {
   const context = await browser.newContext({ viewport, hasTouch, isMobile: hasTouch });
   onTestFinished(() => context.close());
@@ -35,7 +35,7 @@ async function visit({ token }: { token: string }, viewport = WIDE, hasTouch = f
   return context.newPage();
 }
 
-/** Nothing of it is cut off or covered. */
+/** Waits until the element is neither clipped nor covered. */
 const inSight = (part: Locator) =>
   until(async () => {
     const whole = await part.evaluate((element) => {
@@ -46,14 +46,14 @@ const inSight = (part: Locator) =>
     expect(whole, String(part)).toBe(true);
   });
 
-test("a first message is answered, though it was sent before the models were known", async () => {
+test("a first message is answered although it was sent before the models had loaded", async () => {
   const page = await visit(ada);
   const line = await slowLine(page);
   const tellModels = line.hold("listModels");
   await page.goto(app.server);
   const box = page.getByRole("combobox", { name: "Message" });
   await box.waitFor();
-  // Only the application accepts an agent's changes by itself.
+  // Automatic approval of an agent's changes exists only in the desktop application.
   expect(await page.getByRole("button", { name: "Approve for me" }).count()).toBe(0);
   await box.fill("Show who comes to our pottery classes");
   model.say({ text: "Who shall see it?" });
@@ -63,7 +63,7 @@ test("a first message is answered, though it was sent before the models were kno
   await page.getByText("Who shall see it?").waitFor();
 });
 
-test("whoever is signed out is asked to sign in, also on the way to a page that a browser doesn't have", async () => {
+test("a signed-out person is sent to the sign-in, also from pages that exist only in the application", async () => {
   const context = await browser.newContext();
   onTestFinished(() => context.close());
   const page = await context.newPage();
@@ -73,11 +73,11 @@ test("whoever is signed out is asked to sign in, also on the way to a page that 
     await page.goto(app.server + path);
     await page.getByRole("dialog").getByText("Sign in to open the page you asked for").waitFor();
   }
-  // No page is drawn for somebody who may not see it, not even for a moment.
+  // Pages are never rendered without permission, not even for a moment.
   expect(errors).toEqual([]);
 });
 
-test("a link that names what to make, and says it, begins with both", async () => {
+test("a link with a format and a prompt fills in both", async () => {
   const page = await visit(ada);
   await page.goto(`${app.server}/?prompt=Our%20year&format=format.slides`);
   await page.getByRole("heading", { name: "Slides" }).waitFor();
@@ -87,7 +87,7 @@ test("a link that names what to make, and says it, begins with both", async () =
   await box.fill("");
 });
 
-test("a workspace that was deleted elsewhere leaves the list with whatever is tried on it", async () => {
+test("a workspace that was deleted elsewhere disappears from the list on any action", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await workspace.setTitle("Kiln plans");
   const page = await visit(ada);
@@ -102,7 +102,7 @@ test("a workspace that was deleted elsewhere leaves the list with whatever is tr
   await sidebar.getByRole("link", { name: "Kiln plans" }).waitFor({ state: "detached" });
 });
 
-test("a workspace is shared though the connection dropped meanwhile", async () => {
+test("a workspace is shared although the connection was lost in between", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await workspace.setTitle("Glazes");
   const page = await visit(ada);
@@ -125,7 +125,7 @@ test("a workspace is shared though the connection dropped meanwhile", async () =
   expect(await workspace.listShareLinks()).toMatchObject([{ note: "For the studio" }]);
 });
 
-test("what somebody writes in a conversation that a colleague deletes waits in the next message box", async () => {
+test("unsent text of a chat that a colleague deletes moves to the next composer", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   const { id } = await workspace.getMetadata();
   const chats = [await workspace.newChat("Prices", null), await workspace.newChat("Opening hours", null)];
@@ -138,7 +138,7 @@ test("what somebody writes in a conversation that a colleague deletes waits in t
   await page.getByText("What you were writing is in the message box.").waitFor();
   expect(await box.inputValue()).toBe("Rye goes up by 20 cents");
 
-  // Also when it happened while nobody looked.
+  // Also if the change happened while the page was closed.
   await page.goto(`${app.server}/workspace/${id}?chat=${chats[1]}`);
   await page.getByText("Opening hours").first().waitFor();
   await box.fill("Closed on Mondays");
@@ -148,7 +148,7 @@ test("what somebody writes in a conversation that a colleague deletes waits in t
   await until(async () => expect(await box.inputValue()).toBe("Closed on Mondays\n\nRye goes up by 20 cents"));
 });
 
-/** An order book whose page names the ordered thing by this word. */
+/** An order book whose page uses this word for the ordered item. */
 const orderBook = (word: string) => ({
   "server.js": `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
@@ -166,7 +166,7 @@ form.onsubmit = async (event) => {
 };`,
 });
 
-test("a half-filled form outlasts a new version of its app, until whoever fills it in agrees to lose it", async () => {
+test("a partly filled form survives an update of its app until the person agrees to lose it", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   const { id } = await workspace.getMetadata();
   const orders = await writeApp(workspace, "Orders", orderBook("item"));
@@ -217,7 +217,7 @@ test("a half-filled form outlasts a new version of its app, until whoever fills 
     await page.getByRole("button", { name: "Add" }).click();
     await until(async () => expect(await order.inputValue()).toBe(""));
   }
-  // Nothing would be lost here.
+  // No input would be lost here.
   await reader.getByRole("button", { name: "Add" }).click();
   await reader.getByRole("button", { name: "Load it" }).click();
   await reader.getByText(notice).waitFor({ state: "detached" });
@@ -225,7 +225,7 @@ test("a half-filled form outlasts a new version of its app, until whoever fills 
   expect(await stored.list()).toEqual(["Six rolls", "Six rolls"]);
 });
 
-test("what people enter while their line breaks arrives once, also when they turn to another app meanwhile", async () => {
+test("input during a lost connection arrives once, also after switching to another app", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   const { id } = await workspace.getMetadata();
   const orders = await writeApp(workspace, "Orders", orderBook("item"));
@@ -247,7 +247,7 @@ test("what people enter while their line breaks arrives once, also when they tur
     await page.getByLabel("Order").fill(order);
     await page.getByRole("button", { name: "Add" }).click();
     await until(async () => expect(await stored()).toContain(order));
-    // It is there, and its answer is lost.
+    // The order is stored, but its response is lost.
     if (page === guest) await guest.context().setOffline(true);
     const mend = line.cut();
     answer();
@@ -267,7 +267,7 @@ test("what people enter while their line breaks arrives once, also when they tur
   await until(async () => expect(await stored()).toEqual(["Window table", "Last table", "Garden table"]));
 });
 
-test("on a phone an app that the agent has just made opens, and there is a way back to the chat", async () => {
+test("on a phone, an app that was just created opens, with a way back to the chat", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await writeApp(workspace, "Menu", { "client.js": "document.body.append('Herring');" });
   const { id } = await workspace.getMetadata();
@@ -290,7 +290,7 @@ test("on a phone an app that the agent has just made opens, and there is a way b
   await page.getByText("Everybody enters their own.").waitFor();
 });
 
-test("on a phone both apps of a workspace can be told apart and chosen", async () => {
+test("on a phone, both apps of a workspace can be distinguished and selected", async () => {
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await workspace.setTitle("Harbour Bakery");
   await workspace.createBrimlo("Shopping list");
@@ -306,8 +306,8 @@ test("on a phone both apps of a workspace can be told apart and chosen", async (
   }
 });
 
-test("on a phone the head of a page shows its name and all of its controls", async () => {
-  // Only a list with something in it can be searched.
+test("on a phone, a page's header shows its title and all controls", async () => {
+  // Only non-empty lists have a search field.
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await workspace.setTitle("Harbour Bakery");
   const page = await visit(ada, PHONE);

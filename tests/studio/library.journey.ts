@@ -36,17 +36,17 @@ beforeAll(async () => {
   await signIn(app, ada.token);
 });
 
-test("the library finds outputs by kind, owner and words at once, and changes them in their workspaces", async () => {
+test("the library finds outputs by kind, owner and text, and changes them in their workspaces", async () => {
   const { page } = app;
   await open("/outputs");
   await shown("Bread orders", "Harbour site", "Quarterly review", "Kitchen rota");
   await page.getByRole("tab", { name: "Apps" }).click();
   await page.getByRole("button", { name: "Yours and shared" }).click();
-  // How many of each there are among the apps.
+  // The number of apps for each choice.
   await page.getByRole("menuitemradio", { name: "Created by you 1" }).waitFor();
   await page.getByRole("menuitemradio", { name: "Shared with you 1" }).click();
   await shown("Quarterly review");
-  // What visitors open is a site, whatever its maker called it.
+  // Websites are listed as sites, whatever their author named them.
   expect(await page.getByRole("tab", { name: "Sites" }).getAttribute("title")).toBe("1");
   await page.getByLabel("Search files").fill("noor fin");
   await shown("Quarterly review");
@@ -78,10 +78,10 @@ test("the library finds outputs by kind, owner and words at once, and changes th
   await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor();
 });
 
-test("whoever opened something of a long library comes back to the place where they found it", async () => {
+test("returning to a long library restores the scroll position", async () => {
   const { page } = app;
   const lea = await newPerson(app, "lea");
-  // More than the server looks through at once.
+  // More outputs than the server searches at once.
   await Promise.all(Array.from({ length: 300 }, (_, number) => make(lea, "Archive", { [`Menu ${number}`]: null })));
   await signIn(app, lea.token);
   onTestFinished(() => signIn(app, ada.token));
@@ -98,12 +98,12 @@ test("whoever opened something of a long library comes back to the place where t
   await found.first().click();
   await page.getByRole("heading", { name: "Archive" }).waitFor();
   await page.goBack();
-  // Cards that weren't drawn yet are a few pixels higher or lower.
+  // Cards that weren't rendered before change their height by a few pixels.
   await until(async () => expect(Math.abs((await place()) - before)).toBeLessThan(60));
   expect(await page.getByLabel("Search files").inputValue()).toBe("menu 2");
 });
 
-test("websites have a page of their own in the application, and none elsewhere", async () => {
+test("the page for websites exists only in the application", async () => {
   const { page } = app;
   const workspace = await make(ada, "Kiln House", { Shop: "SITE" });
   await open("/creations");
@@ -133,7 +133,7 @@ async function browserPage(token?: string) {
   return page;
 }
 
-test("a template goes from a link to a file, into a library, and becomes an app with the person's own connections", async () => {
+test("a template is downloaded, uploaded into a library, and becomes an app with the person's own connections", async () => {
   const { page } = app;
   const folder = "https://drive.example/folders/recipes";
   const workspace = await make(noor, "Bakehouse", {});
@@ -143,7 +143,7 @@ test("a template goes from a link to a file, into a library, and becomes an app 
   await book.setBlueprintAnnotation(name, { title: "Recipe folder", description: "", suggestValue: true });
   const id = await book.createBlueprint("Recipe book", "Scales each recipe.");
 
-  // Whoever isn't signed in reads it and takes the file; all else leads to the sign-in.
+  // Without an account, the template can be read and downloaded; everything else leads to the sign-in.
   const guest = await browserPage();
   await guest.goto(`${app.server}/blueprint/${id}`);
   await guest.getByText("By noor • v1").waitFor();
@@ -160,7 +160,7 @@ test("a template goes from a link to a file, into a library, and becomes an app 
   await guest.keyboard.press("Escape");
   await guest.getByRole("navigation", { name: "Places" }).getByRole("link", { name: "Home" }).click();
   await guest.getByRole("heading", { name: "Velmo Intelligence that finishes." }).waitFor();
-  // The sign-in leads on to the page that was asked for, unless they went back to one that they may see.
+  // After the sign-in, the requested page opens, unless the visitor went back to a public one.
   const explore = guest.getByRole("navigation", { name: "Places" }).getByRole("link", { name: "Explore" });
   await guest.goBack();
   await explore.click();
@@ -197,7 +197,7 @@ test("a template goes from a link to a file, into a library, and becomes an app 
   await connectDrive(ada.account);
   await page.getByText("Ready", { exact: true }).waitFor();
   await page.getByRole("button", { name: "Create App" }).click();
-  // Somebody else's code is about to reach the person's own folder.
+  // Another author's code gets access to the person's folder.
   const question = page.getByRole("dialog", { name: "Let this app use your accounts?" });
   await question.getByText(folder).waitFor();
   await question.getByRole("button", { name: "Create App" }).click();
@@ -205,7 +205,7 @@ test("a template goes from a link to a file, into a library, and becomes an app 
   await page.getByText(`Referenced in code as: ${name}`).waitFor();
   expect(await page.getByText("Not connected").count()).toBe(0);
 
-  // It came as a file, so it is nowhere else.
+  // The template was uploaded as a file, so deleting it is permanent.
   await open("/blueprints");
   await rows.getByRole("button", { name: "Options for Recipe book" }).click();
   await page.getByRole("menuitem", { name: "Remove from library" }).click();
@@ -214,7 +214,7 @@ test("a template goes from a link to a file, into a library, and becomes an app 
   await until(async () => expect(await rows.getByRole("strong").allTextContents()).toEqual(["Checklist"]));
 });
 
-test("a kind that needs a set-up begins on its template's page, and a home without any kinds has the studio's own", async () => {
+test("a format that needs configuration starts on its template's page, and a home page without formats shows the default ones", async () => {
   const kim = await newPerson(app, "kim");
   const workspace = await make(kim, "Oven", {});
   const book = await writeApp(workspace, "Oven book", {});

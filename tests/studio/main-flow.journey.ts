@@ -67,7 +67,7 @@ const write = (filePath: string, content: string) => ({ name: "write", args: { f
 let model: ModelServer;
 let app: Running;
 
-test("a person signs up, says what they want, watches it being made, uses it, and keeps or puts back what changed", {
+test("a person signs up, describes a result, watches the agent work, uses it, and keeps or undoes the changes", {
   timeout: 240_000,
 }, async () => {
   model = await startModelServer({ title: "Expense tracker" });

@@ -20,17 +20,17 @@ beforeAll(async () => {
 });
 beforeEach(() => model.reset());
 
-/** The library makes one now and then that nobody can read. */
+/** Generates a key. The library sometimes returns one that can't be parsed: try again then. */
 function newKey(): string {
   const key = ssh2.utils.generateKeyPairSync("ed25519").private.trim();
   return ssh2.utils.parseKey(key) instanceof Error ? newKey() : key;
 }
-/** Any line of a key that no other key has. */
+/** A line that is unique to this key. */
 const secretOf = (key: string) => key.split("\n").at(-3) as string;
 const keyFile = (name: string) => join(app.home, ".ssh", name);
 const servers = () => app.page.evaluate(() => velmoDesktop.remote.list());
 
-/** Everything that the run has written to disk or printed, the person's own SSH folder aside. */
+/** Files that the run has written and that contain the secret, except in the person's SSH folder. */
 function findsOutside(secret: string): string[] {
   const files = readdirSync(app.home, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const paths = files.map(({ parentPath, name }) => join(parentPath, name)).filter((path) => !path.startsWith(keyFile("")));
@@ -38,13 +38,13 @@ function findsOutside(secret: string): string[] {
   return app.output().includes(secret) ? [...found, "output"] : found;
 }
 
-/** Presses the key that ends the window, which may be gone before the key is up again. */
+/** Presses the key that closes the window. The window may close before the key is released. */
 async function leave(window: Page, key: string) {
   await window.keyboard.press(key).catch(() => {});
   await until(() => expect(window.isClosed()).toBe(true));
 }
 
-test("a key in the home's message stays on this computer, and the server hears only whose it is", async () => {
+test("a private key in a message on the home page stays on this computer, and the server receives only its server's name", async () => {
   const key = newKey();
   model.say({ text: "Signed in." });
   const box = app.page.getByRole("combobox", { name: "Message" });
@@ -68,7 +68,7 @@ test("a key in the home's message stays on this computer, and the server hears o
   expect(findsOutside(secretOf(key))).toEqual([]);
 });
 
-test("a task's message asks which server its key is for, until the answer will do", async () => {
+test("a private key in a task's message asks for its server until the answer is valid", async () => {
   const { page } = app;
   const box = await openNewTask(page, "Blog");
   const key = newKey();

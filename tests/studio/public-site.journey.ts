@@ -1,4 +1,4 @@
-/** What strangers see first: the landing page, and the pages that need no studio. */
+/** Pages for visitors without an account: the landing page, and pages without the studio. */
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type Browser, type BrowserContextOptions, chromium } from "playwright-core";
@@ -22,7 +22,7 @@ async function visit(path: string, options: BrowserContextOptions = {}, token = 
   return page;
 }
 
-test("every link between the public pages leads to what it names", async () => {
+test("all links between public pages work", async () => {
   const downloads = join(app.home, "config/Velmo Test/Local Server Data/downloads");
   mkdirSync(downloads, { recursive: true });
   for (const name of ["Velmo-Mac.dmg", "Velmo-Win.exe"]) writeFileSync(join(downloads, name), "installer");
@@ -69,7 +69,7 @@ test("no page is wider than a small phone", async () => {
     await page.goto(app.server + path);
     await page.getByRole("heading", { level: 1 }).first().waitFor();
     const beyond = await page.locator("body *:not(svg *)").evaluateAll((all) => {
-      // A picture or a box that scrolls by itself may hold more than it shows.
+      // Images and scrolling containers may be wider than their visible part.
       const scrolls = (element: Element | null): boolean =>
         element !== null &&
         element !== document.body &&
@@ -86,7 +86,7 @@ test("no page is wider than a small phone", async () => {
   expect(wide).toEqual([]);
 });
 
-test("help finds articles as somebody types, and marks the one being read", async () => {
+test("help filters articles while the person types, and highlights the current one", async () => {
   const page = await visit("/help/", { viewport: { width: 1280, height: 600 } });
   const field = page.getByLabel("Search help articles");
   const shown = () => page.locator("article:visible h3").allTextContents();
@@ -123,7 +123,7 @@ test("help finds articles as somebody types, and marks the one being read", asyn
   );
 });
 
-test("the startups page knows founders who are signed in, and gives phones their own guide", async () => {
+test("the startups page recognizes signed-in founders, and offers phones their own guide", async () => {
   const account = (page: Awaited<ReturnType<typeof visit>>) => page.locator("#account-link");
   const guides = (page: Awaited<ReturnType<typeof visit>>) =>
     page
@@ -139,7 +139,7 @@ test("the startups page knows founders who are signed in, and gives phones their
   await about.getByRole("heading", { name: "An intelligence company." }).waitFor();
 });
 
-test("the landing page's chart shows one model alone while it is pointed at, and for longer once it is pressed", async () => {
+test("the benchmark chart highlights one model on hover, and keeps it highlighted after a click", async () => {
   const page = await visit("/#benchmarks");
   const chart = page.getByRole("img", { name: /^Spider chart of 10 evaluations/ });
   const shows = (series: string) =>

@@ -21,14 +21,14 @@ beforeAll(async () => {
 const link = (name: string | RegExp) => page.getByRole("link", { name });
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 
-/** Files a run on one of the person's computers, as its shell does. */
+/** Reports an agent run like the shell of one of the person's computers. */
 async function report(about: Record<string, unknown>) {
   const headers = { authorization: `Bearer ${person.token}`, "content-type": "application/json" };
   const answer = await fetch(`${app.server}/api/agent-runs`, { method: "POST", headers, body: JSON.stringify(about) });
   expect(answer.ok).toBe(true);
 }
 
-test("Activity lists what agents did in the cloud, here and on another computer, follows it while it is seen, and opens what is here", async () => {
+test("Activity lists agent runs of the cloud, this and another computer, updates while open, and opens local ones", async () => {
   const { id: taskId } = await newNamedTask(page, "Roses");
   const run = { phase: "start", agentName: "Velmo Code" };
   await report({ ...run, runId: "elsewhere", contextId: "ses_elsewhere", startedAt: Date.now() - 600_000 });
@@ -65,7 +65,7 @@ test("Activity lists what agents did in the cloud, here and on another computer,
   await row("Roses").getByRole("link").click();
   await page.waitForURL(`**/local/${taskId}`);
 
-  // A task that is gone was still here.
+  // A deleted task is still listed as a run on this computer.
   await page.getByRole("navigation", { name: "Primary" }).getByRole("link", { name: "Roses" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Delete" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
@@ -75,7 +75,7 @@ test("Activity lists what agents did in the cloud, here and on another computer,
   await until(async () => expect([await row("This PC").count(), await row("This PC").getByRole("link").count()]).toEqual([1, 0]));
 });
 
-test("Activity says when the server is too old for it, and keeps its list when asking fails later", async () => {
+test("Activity reports an outdated server, and keeps its list if a later request fails", async () => {
   let method = "listRunsOfAgents";
   await page.routeWebSocket(/\/api$/, (socket) => {
     const server = socket.connectToServer();
@@ -95,7 +95,7 @@ test("Activity says when the server is too old for it, and keeps its list when a
   method = "listAgentRuns";
 });
 
-test("Computers leads to the page of a kind, whose examples fill the message box each time; its game can be played", async () => {
+test("Computers opens the page of a task kind, whose examples fill the composer; its game is playable", async () => {
   await link("New task").click();
   await button("Cloud").click();
   await page.getByRole("menuitemradio", { name: "New folder" }).click();
@@ -126,7 +126,7 @@ test("Computers leads to the page of a kind, whose examples fill the message box
   await page.waitForURL("http://velmo-app.localhost/");
 });
 
-test("a channel runs as the agent that was made and chosen for it", async () => {
+test("a channel uses the agent that was created and selected for it", async () => {
   await link(/^Agents/).click();
   await button("New agent").click();
   await page.getByLabel("Agent name").fill("Researcher");
@@ -144,7 +144,7 @@ test("a channel runs as the agent that was made and chosen for it", async () => 
   );
 });
 
-test("the coworkers service stands in the agents' page, also when it comes late", async () => {
+test("the coworkers service is embedded in the agents' page, also when it loads slowly", async () => {
   writeFileSync(join(app.home, "config/Velmo Test/Local Server Data/settings.json"), JSON.stringify({ coworkersEnabled: true }));
   let arrive = () => {};
   const late = new Promise<void>((resolve) => {
@@ -171,7 +171,7 @@ test("the coworkers service stands in the agents' page, also when it comes late"
   await page.frameLocator("iframe[title='Velmo Agent']").getByRole("link", { name: "Researcher" }).waitFor();
 });
 
-test("what a guest wrote waits in the message box after the sign-in, but no private key does", async () => {
+test("a draft from before the sign-in is restored, but without private keys", async () => {
   const atAgents = async (text: string) => {
     await page.evaluate(() => velmoDesktop.auth.clear());
     await page.goto("http://velmo-app.localhost/agent?prompt=Plan+it");

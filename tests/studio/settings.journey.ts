@@ -29,7 +29,7 @@ async function newcomer() {
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const toast = (words: string | RegExp) => page.getByRole("region", { name: "Notifications" }).getByText(words).first().waitFor();
 
-test("colours, send key and voice language hold at once in every window, and after it was closed", async () => {
+test("colours, send key and dictation language apply to every window immediately, and after a restart", async () => {
   await newcomer();
   await page.evaluate(() => localStorage.setItem("velmo:studio-sidebar-width", "400"));
   await goTo(page, "/profile");
@@ -69,7 +69,7 @@ test("colours, send key and voice language hold at once in every window, and aft
   await page.getByRole("radio", { name: "System" }).check();
 });
 
-test("notifications stay off with the reason when the computer refuses them, and a test shows a real one", async () => {
+test("notifications stay off with a reason if the system blocks them, and a test shows a real one", async () => {
   await newcomer();
   await goTo(page, "/profile");
   const devtools = await page.context().newCDPSession(page);
@@ -84,7 +84,7 @@ test("notifications stay off with the reason when the computer refuses them, and
 
   await permit("granted");
   await wanted.click();
-  // Told by the browser once the system shows it.
+  // The browser fires `show` after the system has displayed the notification.
   await page.evaluate(() => {
     const Real = window.Notification;
     window.Notification = class extends Real {
@@ -98,7 +98,7 @@ test("notifications stay off with the reason when the computer refuses them, and
   await page.locator('[data-told="Task completed: This is how a finished task is announced."]').waitFor();
 });
 
-/** What the page sends for a password. */
+/** The password hash that the page sends. */
 const hashOf = (name: string, password: string) =>
   argon2id({
     password,
@@ -110,7 +110,7 @@ const hashOf = (name: string, password: string) =>
     outputType: "binary",
   });
 
-test("a new password counts once the old one is right, and neither leaves the page", async () => {
+test("a password is changed only with the old one, and neither leaves the page", async () => {
   const { account } = await newcomer();
   const name = (await account.whoami()).username!;
   await account.changePassword(new Uint8Array(32).fill(7), await hashOf(name, "the old one"));
@@ -147,7 +147,7 @@ test("a new password counts once the old one is right, and neither leaves the pa
   root[Symbol.dispose]();
 });
 
-test("what the data is used for is never shown as off when it isn't known, and holds once it is saved", async () => {
+test("data use isn't shown as off while it is unknown, and is applied once saved", async () => {
   const { account } = await newcomer();
   await account.setConsent({ analytics: false, providerSharing: true });
   let asked = 0;
@@ -155,7 +155,7 @@ test("what the data is used for is never shown as off when it isn't known, and h
     const server = socket.connectToServer();
     socket.onMessage((message) => {
       const text = String(message);
-      // The first time, the server fails at it.
+      // The first request fails on the server.
       server.send(text.includes("getConsent") && ++asked === 1 ? text.replace("getConsent", "getOrg") : text);
     });
   });
@@ -169,7 +169,7 @@ test("what the data is used for is never shown as off when it isn't known, and h
   await until(async () => expect(await account.getConsent()).toMatchObject({ analytics: true, providerSharing: true }));
 });
 
-test("a team gets its seats, its people and its allowance, and every change is about the team that is shown", async () => {
+test("a team gets seats, members and an allowance, and every change affects the displayed team", async () => {
   const { account } = await newcomer();
   await goTo(page, "/profile#billing");
   await button("Create team").click();
@@ -189,7 +189,7 @@ test("a team gets its seats, its people and its allowance, and every change is a
   await button("Continue").click();
   const address = await until(() => app.opened().find((line) => line.includes("/gatekeeper/checkout/")) ?? Promise.reject());
   await fetch(/http\S+/.exec(address)![0], { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
-  // The person comes back to the application.
+  // The person returns to the application's window.
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await page.getByText("1 of 3 seats used · 2 open.").waitFor();
   for (const email of ["lena@example.com", "tom@example.com"]) {
@@ -228,7 +228,7 @@ test("a team gets its seats, its people and its allowance, and every change is a
   expect(orgs).toMatchObject([{ name: "Harbour Bakery", orgId: activeOrgId, seatLimit: 3 }]);
 });
 
-test("somebody who signs in at an outside provider deletes their account by its address, and reads whom that concerns", async () => {
+test("an account of an external login provider is deleted with its e-mail address, after naming the affected people", async () => {
   const root = newWebSocketRpcSession<PublicApi>(`${app.server.replace("http", "ws")}/api`);
   const { url, attempt } = await root.startGatekeeperLogin("sample");
   const waiting = attempt.wait();
@@ -257,7 +257,7 @@ test("somebody who signs in at an outside provider deletes their account by its 
   root[Symbol.dispose]();
 });
 
-test("people add models with their own tokens, a gateway's stay as they are, and a hosted server shows no such page", async () => {
+test("custom models need their own token, a gateway's models can't be deleted, and a hosted server has no such page", async () => {
   const { account } = await newcomer();
   const setUpServer = (settings: object) =>
     writeFileSync(join(app.home, "config/Velmo Test/Local Server Data/settings.json"), JSON.stringify(settings));
@@ -283,7 +283,7 @@ test("people add models with their own tokens, a gateway's stay as they are, and
   await until(async () => expect(await account.getQuickModel()).toBe("gpt-5.6-luna"));
   await luna.click();
   await page.getByText("Quick model: none set.").waitFor();
-  // It can be chosen wherever models are, by its own name.
+  // The model is offered in every list of models, with its own name.
   await page.getByRole("link", { name: "New task" }).first().click();
   await button("GPT 5.6 Luna").waitFor();
 
@@ -292,7 +292,7 @@ test("people add models with their own tokens, a gateway's stay as they are, and
   await page.getByRole("menuitem", { name: "Delete provider" }).press("Enter");
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).press("Enter");
   await page.getByText("No AI providers yet").waitFor();
-  // Whoever uses the keyboard goes on from there.
+  // The focus moves to the next control.
   await until(async () => expect(await page.evaluate(() => document.activeElement?.tagName)).toBe("BUTTON"));
 
   setUpServer({});
@@ -309,7 +309,7 @@ test("people add models with their own tokens, a gateway's stay as they are, and
   setUpServer({});
 });
 
-test("building apps by itself stays on over a restart", async () => {
+test("automatic app builds stay enabled after a restart", async () => {
   await newcomer();
   const wanted = () => page.getByRole("switch", { name: "Build APK automatically after Mobile app tasks" });
   await goTo(page, "/profile");

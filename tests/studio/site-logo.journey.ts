@@ -11,10 +11,10 @@ beforeAll(async () => {
   app = await launch();
 });
 
-test("a picked picture becomes a small PNG, and the window's icon", async () => {
+test("a selected image is converted to a small PNG, and becomes the window's icon", async () => {
   const { page } = app;
   await showPart(page, "site-logo");
-  /** The logo of a picture that this browser makes itself. */
+  /** The logo that results from an image created by this browser. */
   const made = (type: string, width: number, height: number) =>
     page.evaluate(
       async ({ type, width, height }) => {
@@ -38,7 +38,7 @@ test("a picked picture becomes a small PNG, and the window's icon", async () => 
   await until(async () => expect(await page.locator('link[rel~="icon"]').first().getAttribute("type")).toBe("image/png"));
 });
 
-test("a file that could load or run something is refused, and so is one that isn't a picture", async () => {
+test("SVG files with scripts or external resources are rejected, and so are other files than images", async () => {
   const { page } = app;
   await showPart(page, "site-logo");
   const answer = (text: string, type = "image/svg+xml") =>

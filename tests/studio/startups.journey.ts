@@ -58,13 +58,13 @@ beforeAll(async () => {
 const goTo = (path: string) => page.goto(`http://velmo-app.localhost${path}`);
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const path = () => page.evaluate(() => location.pathname + location.search);
-/** The newest code that the server would have sent to somebody. */
+/** The last code that the server sent to this e-mail address, from its log. */
 function codeFor(address: string): string {
   const log = readFileSync(join(home, "config/Velmo Test/logs/local-server.log"), "utf8");
   return [...log.matchAll(/e-mail to (\S+):.*\nCode: (\d{6})/g)].findLast(([, to]) => to === address)?.[2] ?? "";
 }
 
-test("a founder signs up, confirms their address, and gets back in without the password", async () => {
+test("a founder signs up, confirms their e-mail address, and resets the password", async () => {
   await goTo("/startups/dashboard");
   await until(async () => expect(await path()).toBe("/startups/signin"));
   await page.getByRole("link", { name: "Create account" }).click();
@@ -103,10 +103,10 @@ test("a founder signs up, confirms their address, and gets back in without the p
   await page.getByText("Welcome, meera").waitFor();
 });
 
-test("an application names what is missing, survives a reload and a broken line, and loses what was given up", async () => {
+test("an application names missing answers, survives a reload and a lost connection, and drops cancelled changes", async () => {
   await page.getByRole("link", { name: "Start application" }).click();
   await button("Submit application").waitFor();
-  // A press counts also while the connection is away.
+  // Submitting also works while the connection is lost.
   const comeBack = ["ping", "authenticate"].map(line.hold);
   line.drop();
   await page.getByText("Connection lost").waitFor();
@@ -155,7 +155,7 @@ test("an application names what is missing, survives a reload and a broken line,
   await button("Show the saved answers").click();
   expect(await industry.inputValue()).toBe("Food courts");
 
-  // The draft outlasts newer answers, and a change of those that is given up.
+  // The draft survives newer answers from the server, and a cancelled change of those.
   await meera.account.submitStartupRegistration({ ...KETTLE, industry: "Canteens" });
   await page.reload();
   await until(async () => expect(await industry.inputValue()).toBe("Canteens"));
@@ -170,14 +170,14 @@ test("an application names what is missing, survives a reload and a broken line,
   await page.getByText("Changes saved successfully").waitFor();
 });
 
-/** The window belongs to somebody else from now on. */
+/** Signs in another account in this window. */
 async function become(token: string, address: string) {
   await page.evaluate((token) => velmoDesktop.auth.set(token), token);
   await goTo(address);
 }
 
-test("a reviewer decides about what the founder says now, and the founder reads why", async () => {
-  // Ravi's address needs no confirming.
+test("a reviewer decides about the current answers, and the founder reads the reason", async () => {
+  // With these settings, Ravi's e-mail address needs no confirmation.
   setUpServer({});
   const ravi = await newPerson(app, "ravi");
   await ravi.account.submitStartupRegistration({ ...KETTLE, companyName: "Dune", website: "dune.example" });
@@ -200,7 +200,7 @@ test("a reviewer decides about what the founder says now, and the founder reads 
   expect(await page.getByLabel("Rejection reason").inputValue()).toBe("We have no use for food courts.");
   await button("No, Cancel").click();
 
-  // Neither an e-mail that is sent again nor a list that is read again lets newer answers through unread.
+  // Neither resending the e-mail nor reloading the list lets the reviewer decide about answers that they haven't seen.
   await meera.account.submitStartupRegistration({ ...KETTLE, industry: "Vending machines" });
   await dialog.getByText("Founder email").scrollIntoViewIfNeeded();
   await button("Resend email").click();
@@ -230,7 +230,7 @@ test("a reviewer decides about what the founder says now, and the founder reads 
   await page.getByText("We can’t support mining yet.").waitFor();
 });
 
-test("an accepted founder's key is shown once, answers the sample as it stands, and ends with the next one", async () => {
+test("an accepted founder's API key is shown once, works in the sample, and is replaced by the next one", async () => {
   await become(meera.token, "/startups/dashboard?tab=api");
   await button("Generate API key").click();
   const secret = (await page.getByText(/^velmo-live-/).textContent())!;
@@ -251,7 +251,7 @@ test("an accepted founder's key is shown once, answers the sample as it stands, 
   await page.getByText(`••••${secret.slice(-4)}`).waitFor();
   expect(await page.getByText(secret).count()).toBe(0);
 
-  // The new key is made, and its answer gets lost.
+  // The new key is created, but the response is lost.
   const before = (await meera.account.getStartupApiAccess()).key!.createdAt;
   const letGo = line.hold("generateStartupApiKey");
   await button("Regenerate").click();

@@ -24,7 +24,7 @@ async function dragEdgeTo(page: Page, x: number) {
   expect(await page.evaluate(() => "panelResizing" in document.body.dataset)).toBe(false);
 }
 
-/** Another studio page beside the window. */
+/** Opens the studio in a second page. */
 async function secondWindow(page: Page): Promise<Page> {
   const other = await page.context().newPage();
   await other.goto(HOME);
@@ -37,12 +37,12 @@ async function chooseOption(page: Page, row: string, ...options: string[]) {
   for (const name of options) await page.getByRole("menuitem", { name }).click();
 }
 
-test("signed out, the sidebar leads to the sign-in and the keys do nothing", async () => {
+test("while signed out, the sidebar leads to the sign-in, and shortcuts do nothing", async () => {
   const app = await launch();
   try {
     const { page } = app;
     const dialog = page.getByRole("dialog");
-    // It hears keys once it has the focus.
+    // Keys work once the dialog has the focus.
     await dialog.locator(":focus").waitFor();
     await page.keyboard.press("Escape");
     await dialog.waitFor({ state: "detached" });
@@ -61,7 +61,7 @@ test("signed out, the sidebar leads to the sign-in and the keys do nothing", asy
   }
 });
 
-describe("the studio of a person", () => {
+describe("the signed-in studio", () => {
   let app: Running;
   let person: Awaited<ReturnType<typeof newPerson>>;
   const home = newHome();
@@ -82,7 +82,7 @@ describe("the studio of a person", () => {
     await app?.stop();
   });
 
-  test("its sidebar keeps its width within bounds, folds, and comes back at the next start as it was", async () => {
+  test("its sidebar has a minimum and maximum width, folds, and is restored after a restart", async () => {
     await dragEdgeTo(app.page, 700);
     expect([await width(app.page), await stored(app.page, "velmo:studio-sidebar-width")]).toEqual([420, "420"]);
     await dragEdgeTo(app.page, 60);
@@ -107,7 +107,7 @@ describe("the studio of a person", () => {
 
     await app.page.keyboard.press("Control+\\");
     await app.page.keyboard.press("Control+K");
-    // In one go, as a practised hand does.
+    // Typed without a pause.
     await app.page.keyboard.type("reset");
     await app.page.getByRole("dialog", { name: "Command palette" }).getByRole("option", { name: "Reset layout" }).waitFor();
     await app.page.keyboard.press("Enter");
@@ -115,7 +115,7 @@ describe("the studio of a person", () => {
     expect([await width(app.page), await stored(app.page, "velmo:studio-sidebar-width")]).toEqual([240, null]);
   });
 
-  test("a name is asked for once at a time, and never blank", async () => {
+  test("only one dialog for a name is open at a time, and blank names are rejected", async () => {
     const { page } = app;
     const create = sidebar(page).getByRole("button", { name: "New project" });
     const field = page.getByLabel("Project name");
@@ -124,7 +124,7 @@ describe("the studio of a person", () => {
     expect(await button(page, "Create").isDisabled()).toBe(true);
     await field.press("Enter");
     await field.fill("Half a thought");
-    // As a menu, a shortcut or a page would, while the dialog is open.
+    // Triggered while the dialog is open, like by a menu, a shortcut or another page.
     await page.locator("nav button", { hasText: "New project" }).evaluate((element) => (element as HTMLElement).click());
     await until(async () => expect(await field.inputValue()).toBe(""));
     await page.keyboard.press("Escape");
@@ -132,10 +132,10 @@ describe("the studio of a person", () => {
     expect(await stored(page, "velmo:studio-projects")).toBe(null);
   });
 
-  test("projects are shared with other windows at once; tasks move between them and outlive them", async () => {
+  test("projects are synchronized with other windows; tasks move between them and survive their deletion", async () => {
     const { page } = app;
     const other = await secondWindow(page);
-    // The window behind draws only once a second.
+    // Chromium throttles rendering in background windows to once a second.
     await page.bringToFront();
     for (const name of ["Spring", "Autumn"]) {
       await sidebar(page).getByRole("button", { name: "New project" }).click();
@@ -153,7 +153,7 @@ describe("the studio of a person", () => {
     await chooseOption(other, "Bakery site", "Move to…", "Move to Autumn");
     expect(await inProjects()).toEqual(["Autumn 1", "Spring 0"]);
 
-    // The page of a project follows what other windows do to it.
+    // A project's page shows changes from other windows.
     await page.getByRole("main").getByRole("link", { name: "Bakery site" }).waitFor();
     await goTo(other, new URL(page.url()).pathname);
     await page.bringToFront();
@@ -171,7 +171,7 @@ describe("the studio of a person", () => {
     await other.close();
   });
 
-  test("tasks are renamed, pinned and deleted where they are listed", async () => {
+  test("tasks are renamed, pinned and deleted in every list", async () => {
     const { page } = app;
     const tasks = () => sidebar(page).locator('a[href^="/workspace/"]').allTextContents();
     await chooseOption(page, "Bakery site", "Add to favorites");
@@ -188,7 +188,7 @@ describe("the studio of a person", () => {
     await until(async () => expect(await tasks()).toEqual(["Offer letter"]));
   });
 
-  test("the plan shows where people pay, and damage or a failing server leaves a working page", async () => {
+  test("the plan is shown where plans are sold, and invalid storage or a failing server leaves a working page", async () => {
     const { page } = app;
     await page.getByText("Pro plan").waitFor();
     await page.getByText("12.3K").waitFor();
@@ -203,7 +203,7 @@ describe("the studio of a person", () => {
     await button(page, "Velmo Pro").waitFor();
     expect([await width(page), await page.getByText("Pro plan").count()]).toEqual([240, 0]);
 
-    // A server without some methods.
+    // Simulates a server without some methods.
     let lacking = /listModels|getBillingStatus/g;
     setUpServer({ billingEnabled: true });
     await page.routeWebSocket(/\/api$/, (socket) => {
@@ -223,7 +223,7 @@ describe("the studio of a person", () => {
     await sidebar(page).getByRole("link", { name: "Offer letter" }).waitFor();
   });
 
-  test("a screen that fails to draw gives way to one sentence and a way back", async () => {
+  test("a page that fails to render shows an error with a way back", async () => {
     const { page } = app;
     await page.evaluate(() =>
       Object.defineProperty(document, "title", {

@@ -18,7 +18,7 @@ beforeAll(async () => {
 });
 beforeEach(() => model.reset());
 
-/** A task that the list shows by this name. */
+/** Creates a task with this title, and waits until the list shows it. */
 async function newTask(title: string) {
   const task = await newNamedTask(app.page, title);
   await row(title).waitFor();
@@ -34,7 +34,7 @@ async function say(words: string) {
   await box().fill(words);
   await box().press("Enter");
 }
-/** An answer that is under way until `end` is called. */
+/** An answer that stays unfinished until `end` is called. */
 function openAnswer(words: string | string[]) {
   let end = () => {};
   const until = new Promise<void>((resolve) => {
@@ -45,7 +45,7 @@ function openAnswer(words: string | string[]) {
 }
 const chat = () => app.page.locator("article").first().locator("xpath=../..");
 
-test("looking at another task costs neither the draft nor the place, and the sidebar says what happened meanwhile", async () => {
+test("opening another task keeps the draft and the scroll position, and the sidebar shows what has happened", async () => {
   await newTask("Roses");
   await newTask("Tulips");
   await row("Roses").click();
@@ -82,7 +82,7 @@ test("looking at another task costs neither the draft nor the place, and the sid
   await until(async () => expect(await mark("Tulips").count()).toBe(0));
 });
 
-test("a question that another task waits for names that task, and leads to it", async () => {
+test("a question of another task names that task, and links to it", async () => {
   const { folder } = await newTask("Ferns");
   await newTask("Moss");
   await row("Moss").click();
@@ -109,7 +109,7 @@ test("a question that another task waits for names that task, and leads to it", 
   expect(await text("Waiting for your answer").count()).toBe(0);
   await link.click();
   await app.page.getByRole("heading", { name: "Ferns" }).waitFor();
-  // Away from all chats it is the system's own question.
+  // Without an open chat, the question is shown as a native dialog.
   await app.page.getByRole("link", { name: "New task" }).click();
   const dialog = await app.dialog(/^Fetch acme\/web/);
   await dialog.getByText("For the task “Ferns”.").waitFor();
@@ -119,7 +119,7 @@ test("a question that another task waits for names that task, and leads to it", 
   writing.end();
 });
 
-test("a step upwards lets go of an answer that streams, and its end takes hold again", async () => {
+test("scrolling up stops auto-scroll during an answer, and scrolling to the end resumes it", async () => {
   await newTask("Scroll");
   await row("Scroll").click();
   const end = () => chat().evaluate((element) => element.scrollHeight - element.clientHeight - element.scrollTop);
@@ -138,7 +138,7 @@ test("a step upwards lets go of an answer that streams, and its end takes hold a
   expect(await button("To the latest").count()).toBe(0);
 });
 
-test("what waits for the agent can be taken back; answering leaves the keyboard in the box", async () => {
+test("queued messages can be cancelled; answering a question keeps the focus in the composer", async () => {
   const { folder } = await newTask("Cards");
   await row("Cards").click();
   const call = (command: string) => ({ name: "bash", args: { command, description: "Touches a file" } });
@@ -160,7 +160,7 @@ test("what waits for the agent can be taken back; answering leaves the keyboard 
   expect(await app.page.locator("article", { hasText: "And then" }).count()).toBe(0);
 });
 
-test("half an answer to the agent's question outlives a look at another task, and the page", async () => {
+test("a partial answer to the agent's question survives opening another task, and a reload", async () => {
   await newTask("Baker");
   await newTask("Cookbook");
   await row("Baker").click();
@@ -186,7 +186,7 @@ test("half an answer to the agent's question outlives a look at another task, an
   expect(model.work().at(-1)!.results.join()).toMatch(/Red.*Half a loaf/s);
 });
 
-test("what waits when the person presses Stop says so, and is sent or taken back", async () => {
+test("messages queued when the person presses Stop are marked, and can be sent or cancelled", async () => {
   await newTask("Elsewhere");
   await newTask("Stopped");
   await row("Stopped").click();
@@ -200,7 +200,7 @@ test("what waits when the person presses Stop says so, and is sent or taken back
   await button("Stop").click();
   await app.page.getByLabel("Task status: Stopped").waitFor();
   await until(async () => expect(await app.page.getByText("Not read yet").count()).toBe(3));
-  // The engine answers when the person looks at another task already.
+  // The engine responds after the person has opened another task.
   await row("Elsewhere").evaluate((other: HTMLElement) => {
     const takeBacks = [...document.querySelectorAll("button")].filter((button) => button.textContent === "Take back");
     takeBacks.at(-1)!.click();
@@ -219,7 +219,7 @@ test("what waits when the person presses Stop says so, and is sent or taken back
   expect(await app.page.getByText("Not read yet").count()).toBe(0);
 });
 
-test("two windows on one task have a draft each, and the last one outlives them", async () => {
+test("two windows on one task have separate drafts, and the last one is stored", async () => {
   const { id } = await newTask("Shared");
   await row("Shared").click();
   await box().fill("Mine");
@@ -250,7 +250,7 @@ test("two windows on one task have a draft each, and the last one outlives them"
   expect(await box().inputValue()).toBe("");
 });
 
-test("a deleted task is gone from the page that shows it, and stays gone on the way back and after a reload", async () => {
+test("a deleted task disappears from its open page, and stays deleted after going back and a reload", async () => {
   const { id } = await newTask("Given up");
   await row("Given up").click();
   model.say({ text: "Words to forget" });
@@ -270,7 +270,7 @@ test("a deleted task is gone from the page that shows it, and stays gone on the 
   }
 });
 
-test("half an answer outlives its engine and the application, and the agent goes on with it", async () => {
+test("a partial answer survives a crash of the engine and a restart, and the agent continues it", async () => {
   await newTask("Half");
   await row("Half").click();
   openAnswer(["The first half ", "stands here"]);
@@ -302,7 +302,7 @@ test("half an answer outlives its engine and the application, and the agent goes
   expect(await box().inputValue()).toBe("A thought for later");
 });
 
-test("a favorite stays however many tasks come after it, and a search finds those that the list has no room for", async () => {
+test("a favorite is always listed, and a search finds tasks that are too old for the list", async () => {
   await newTask("Kept for good");
   await newTask("Long forgotten");
   await row("Kept for good").hover();

@@ -1,4 +1,4 @@
-/** People speak to the studio: the microphone is a sound file, and the model says what it heard. */
+/** Dictation and live conversation. The microphone is an audio file, and a scripted model transcribes it. */
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { RpcStub } from "capnweb";
@@ -9,14 +9,14 @@ import { connectAs, newPerson, signIn } from "../accounts.ts";
 import { killServer, launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 
-/** "Please add a dark mode to the settings page." */
+/** A recording of "Please add a dark mode to the settings page." */
 const SAID = join(import.meta.dirname, "../said.wav");
 const HOME = "http://velmo-app.localhost/";
 
 let model: ModelServer;
 let app: Running;
 let page: Running["page"];
-/** Ada's session. */
+/** Ada's session token. */
 let token: string;
 beforeAll(async () => {
   model = await startModelServer();
@@ -43,13 +43,13 @@ async function speak() {
   await button("Voice input").click();
   await button("Stop voice input").waitFor();
 }
-/** In place of the 65 seconds that fit in one. */
+/** Shortens the maximum length of a recording, which is 65 seconds. */
 const oneRecordingTakes = (ms: number) =>
   page.evaluate((ms) => {
     const { setTimeout } = window;
     Object.assign(window, { setTimeout: (work: () => void, after: number) => setTimeout(work, after === 65_534 ? ms : after) });
   }, ms);
-/** The recordings that the model was given, oldest first. */
+/** The recordings that the model received, oldest first. */
 const recordings = () =>
   model.requests.flatMap(({ body }) =>
     body.messages.flatMap(({ content }) =>
@@ -61,7 +61,7 @@ const recordings = () =>
     ),
   );
 
-/** How loud 16-bit mono sound is, 20 times a second. */
+/** The volume of a 16-bit mono WAV file, 20 times per second. */
 function loudness(wav: Buffer): number[] {
   const step = Math.round(wav.readUInt32LE(24) / 20);
   return Array.from({ length: Math.floor((wav.length - 44) / 2 / step) }, (_, at) => {
@@ -70,7 +70,7 @@ function loudness(wav: Buffer): number[] {
     return Math.log(Math.sqrt(sum / step) + 50);
   });
 }
-/** How alike two sounds are, wherever in its first second the one begins: 1 for the same. */
+/** The highest correlation of two recordings, for offsets up to one second: 1 if they are the same. */
 function likeness(said: number[], heard: number[]): number {
   const correlation = (a: number[], b: number[]) => {
     const length = Math.min(a.length, b.length);
@@ -83,7 +83,7 @@ function likeness(said: number[], heard: number[]): number {
   return Math.max(...Array.from({ length: 20 }, (_, start) => correlation(said.slice(start), heard)));
 }
 
-test("what is said reaches the model as sound, and its words join what is written by then", async () => {
+test("speech is sent to the model as audio, and its text is inserted into the current draft", async () => {
   await box().fill("Hello.");
   await speak();
   await pause(3_500);
@@ -103,7 +103,7 @@ test("what is said reaches the model as sound, and its words join what is writte
   await page.keyboard.type("Ada: ");
   answer();
   await holds("Ada: Hello. Typed. Please add a dark mode.");
-  // Whoever writes further up stays there.
+  // If the person types further up, the caret stays there.
   await page.keyboard.type("1 ");
   await holds("Ada: 1 Hello. Typed. Please add a dark mode.");
   await page.keyboard.press("Control+z");
@@ -116,7 +116,7 @@ test("what is said reaches the model as sound, and its words join what is writte
   expect(likeness(loudness(readFileSync(SAID)), loudness(wav!))).toBeGreaterThan(0.85);
 });
 
-test("a message that is sent while its writer speaks takes all that was said along", async () => {
+test("a message sent during dictation contains all that was said", async () => {
   model.sayAbout("Hello. Please add a dark mode.", { text: "Hello, Ada." });
   await box().fill("Hello.");
   model.say({ text: "Please add a dark mode." });
@@ -126,7 +126,7 @@ test("a message that is sent while its writer speaks takes all that was said alo
   await page.getByText("Hello, Ada.").waitFor();
 });
 
-test("a message waits for what is still being said, also when its writer goes on to another page", async () => {
+test("a message waits for its transcription, also after the person has opened another page", async () => {
   const said = new Promise<string>((resolve) => {
     model.sayAbout("Delete the old drafts,", (request) => {
       resolve(request.said);
@@ -145,7 +145,7 @@ test("a message waits for what is still being said, also when its writer goes on
   expect(await said).toContain("Delete the old drafts, but not those from May.");
 });
 
-test("what couldn't be written down is kept, and joins the rest in its place", async () => {
+test("a recording that couldn't be transcribed is kept, and its text is inserted at the right place", async () => {
   await oneRecordingTakes(1_500);
   const body = JSON.stringify({ error: { message: "No endpoints found that support input audio" } });
   model.say({ text: "Please" }, { fails: { status: 400, body } }, { text: "a dark mode." });
@@ -160,9 +160,9 @@ test("what couldn't be written down is kept, and joins the rest in its place", a
   await holds("Please add a dark mode.");
 });
 
-test("whoever speaks for longer than one recording goes on in the next, until nobody speaks", async () => {
+test("long dictation continues in further recordings until nobody speaks", async () => {
   await oneRecordingTakes(1_500);
-  // The first answer takes longer than the second recording.
+  // The first transcription takes longer than the second recording.
   model.say(async () => {
     await pause(2_000);
     return { text: "Please add" };
@@ -173,7 +173,7 @@ test("whoever speaks for longer than one recording goes on in the next, until no
   await button("Voice input").waitFor();
 });
 
-test("a minute of speech outlasts a lost connection, and its page", async () => {
+test("a minute of speech survives a lost connection, and a change of pages", async () => {
   let asked = () => {};
   const first = new Promise<void>((resolve) => {
     asked = resolve;
@@ -200,7 +200,7 @@ test("a minute of speech outlasts a lost connection, and its page", async () => 
   expect(after!.equals(before!)).toBe(true);
 });
 
-test("silence, a refusal and a missing microphone each have their sentence, and the text stays", async () => {
+test("silence, blocked access and a missing microphone have their own messages, and the draft stays", async () => {
   await box().fill("Hello.");
   model.say({ text: "" });
   await speak();
@@ -223,7 +223,7 @@ test("silence, a refusal and a missing microphone each have their sentence, and 
   expect(await text()).toBe("Hello.");
 });
 
-test("nothing is recorded for whoever left before access was given", async () => {
+test("nothing is recorded if the person has left before access was granted", async () => {
   await page.evaluate(() => {
     const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
     const late = new Promise<void>((resolve) => Object.assign(window, { giveAccess: resolve }));
@@ -244,7 +244,7 @@ test("nothing is recorded for whoever left before access was given", async () =>
   expect(recordings()).toEqual([]);
 });
 
-/** A browser's ears and voice in the test's hands: `hear` is what the person says, `spoken` what Velmo said. */
+/** Simulates speech recognition and synthesis: `hear` is the person's speech, `spoken` is Velmo's. */
 function playSpeech() {
   type Heard = { results: { transcript: string }[][] };
   let listening: Ears | null = null;
@@ -280,7 +280,7 @@ function playSpeech() {
       listening.results.push([{ transcript }]);
       listening.onresult({ results: listening.results });
     },
-    /** The sentence that is being spoken ends. */
+    /** Ends the current utterance. */
     next() {
       const done = waiting.shift();
       if (done) ended(done);
@@ -292,7 +292,7 @@ function playSpeech() {
 }
 declare const speech: ReturnType<typeof playSpeech>;
 
-test("in a browser people talk with the agent: it answers aloud while it writes, and whoever speaks interrupts", async () => {
+test("in a browser, live conversation speaks the answer while it is written, and can be interrupted", async () => {
   const browser = await chromium.launch({
     executablePath: "/usr/bin/chromium",
     args: ["--no-sandbox", "--use-fake-device-for-media-stream"],
@@ -311,7 +311,7 @@ test("in a browser people talk with the agent: it answers aloud while it writes,
   const said = (...sentences: string[]) =>
     until(async () => expect(await page.evaluate(() => speech.spoken.splice(0))).toEqual(sentences));
 
-  // The browser writes down by itself, and what was sent doesn't come back.
+  // The browser transcribes itself, and text that was sent doesn't reappear.
   const box = page.getByRole("combobox", { name: "Message" });
   await box.fill("Hello.");
   await page.getByRole("button", { name: "Voice input" }).click();
@@ -337,7 +337,7 @@ test("in a browser people talk with the agent: it answers aloud while it writes,
   await said("Saturday is full.");
   expect(model.work().at(-1)!.said).toContain("Is there a place on Saturday?");
 
-  // Its own voice and a single word are no interruption.
+  // An echo of Velmo's speech or a single word is no interruption.
   await hear("Saturday is full");
   await hear("Hm");
   await live.getByText("Speaking", { exact: true }).waitFor();

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { launchForAda } from "../accounts.ts";
 import { openNewTask } from "../new-task.ts";
 
-test("by ear, by key and at twice the size people answer, hear what came of it, and put it back", async () => {
+test("questions, results and undo work with a screen reader, by keyboard and at 200 % zoom", async () => {
   const { app, model } = await launchForAda({ title: "Garden shop" });
   const { page } = app;
   const { keyboard } = page;
@@ -12,7 +12,7 @@ test("by ear, by key and at twice the size people answer, hear what came of it, 
   const write = (filePath: string) => ({ name: "write", args: { filePath, content: "Flowers\n" } });
   const options = ["Red", "Blue"].map((label) => ({ label, description: `All in ${label}` }));
 
-  // As many pixels as the smallest window has, each thing in twice as many.
+  // The smallest window at 200 % zoom.
   await page.setViewportSize({ width: 450, height: 300 });
   const box = await openNewTask(page, "By ear");
   await page.evaluate(() => {
@@ -30,7 +30,7 @@ test("by ear, by key and at twice the size people answer, hear what came of it, 
   const question = page.getByRole("region", { name: "Which colour?" });
   const blue = question.getByRole("button", { name: "Blue" });
   await expect.poll(() => question.getByRole("group").first().getAttribute("aria-disabled")).toBe("false");
-  // The way there scrolls it, and nobody who is there waits for it to stand still.
+  // Moving the focus scrolls the page. For keyboard users, the misclick guard doesn't delay the answer.
   while (!(await blue.evaluate((element) => element === document.activeElement))) await keyboard.press("Shift+Tab");
   await keyboard.press("Enter");
   await question.waitFor({ state: "detached", timeout: 10_000 });
@@ -72,14 +72,14 @@ test("by ear, by key and at twice the size people answer, hear what came of it, 
   ask();
   await heard("Needs you: Garden shop");
 
-  // High contrast takes the grounds away that tell on from off.
+  // High contrast mode removes the background colours that distinguish on from off.
   await page.emulateMedia({ forcedColors: "active", reducedMotion: "reduce" });
   const notify = page.getByRole("switch", { name: "Notify me when a task finishes" });
   const before = await notify.screenshot();
   await notify.click();
   await expect.poll(async () => before.equals(await notify.screenshot())).toBe(false);
 
-  // The smallest window at the largest zoom shows a whole question, and its first words with it.
+  // The smallest window at the highest zoom shows a whole question, starting with its first line.
   await page.setViewportSize({ width: 600, height: 400 });
   await page.goBack();
   const command = page.getByRole("region", { name: "Velmo wants to run a command" });

@@ -20,7 +20,7 @@ const start = () => app.page.evaluate(() => velmoDesktop.local.start());
 const snapshot = (id: string): Promise<ActivitySnapshot> => app.page.evaluate((id) => velmoDesktop.activity.snapshot(id), id);
 const bash = (command: string) => ({ calls: [{ name: "bash", args: { command, description: "Does it" } }] });
 
-/** The task's entry that says this, once it does. */
+/** Waits for an entry of the task with these fields. */
 const entry = (id: string, like: Partial<Record<string, unknown>>): Promise<ActivityEntry> =>
   until(async () => {
     const { entries } = await snapshot(id);
@@ -46,7 +46,7 @@ beforeAll(async () => {
   expect(await start()).toEqual({ ok: true });
 });
 
-test("a task's work is listed as it happens, with a long output told once and whole", async () => {
+test("a task's activity is listed live, with a long output complete and without duplicates", async () => {
   const task = await openTask(engineOf(app), folder);
   const notes = join(folder, "notes.txt");
   const loud = "for i in $(seq 1 50); do printf 'line %04d %01000d\\n' $i 7; sleep 0.04; done; exit 3";
@@ -61,7 +61,7 @@ test("a task's work is listed as it happens, with a long output told once and wh
   );
   await task.say("Be loud.");
 
-  // While it waits for an answer no time runs; the clock starts with the answer.
+  // The duration doesn't include the time in which the command waits for approval.
   expect(await entry(task.id, { kind: "command", awaitingApproval: true })).toMatchObject({ startedAt: null, status: "running" });
   await new Promise((resolve) => setTimeout(resolve, 1_500));
   const asked = Date.now();
@@ -97,7 +97,7 @@ test("a task's work is listed as it happens, with a long output told once and wh
   ]);
   expect(of("permission")).toMatchObject([{ state: "replied", reply: "once", permission: "bash" }]);
 
-  // What the page heard live is the same, piece by piece, and a reload brings it back once.
+  // The live events have the same content, in pieces, and after a reload the output appears once.
   const live = await app.page.evaluate(
     (id) => heard.flatMap((message) => (message.type === "chunk" && message.id === id ? [message] : [])),
     command.id,
@@ -109,7 +109,7 @@ test("a task's work is listed as it happens, with a long output told once and wh
   expect(await snapshot(task.id)).toEqual(kept);
 });
 
-test("a stopped turn says who stopped it, and other tasks' work is not among this one's", async () => {
+test("a stopped turn says who stopped it, and contains no activity of other tasks", async () => {
   const task = await openTask(engineOf(app), folder);
   model.say(bash("echo begun; sleep 60; echo late"));
   await task.say("Wait.");
@@ -125,7 +125,7 @@ test("a stopped turn says who stopped it, and other tasks' work is not among thi
     return found;
   });
   expect(commandFooter(command)).toMatch(/^stopped ·/i);
-  // The engine waits only a moment for a command's last words.
+  // The engine waits only briefly for a command's last output.
   if (command.status === "completed") expect(await printed()).toMatch(/\nStopped before it finished\.$/);
   const { entries } = await snapshot(task.id);
   expect(entries.filter(({ kind }) => kind === "error")).toEqual([]);
@@ -134,7 +134,7 @@ test("a stopped turn says who stopped it, and other tasks' work is not among thi
   await until(async () => expect(await snapshot(task.id)).toEqual({ entries: [], output: {} }));
 });
 
-test("what the engine did when it died is listed as interrupted", async () => {
+test("activity that was running when the engine died is listed as interrupted", async () => {
   const task = await openTask(engineOf(app), folder);
   model.say(bash("sleep 60; echo never"));
   await task.say("Wait.");

@@ -1,4 +1,4 @@
-/** The limits around the agent, with the real engine and a model that does its worst. */
+/** The agent's restrictions, with the real engine and a hostile model. */
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
@@ -43,7 +43,7 @@ function put(path: string, text: string) {
   writeFileSync(path, text);
 }
 
-/** A task in a folder, as the studio runs it. */
+/** Opens a task in a folder, like the studio. */
 async function openTask(folder: string) {
   const { client, feed, requests, stops } = velmo;
   const { id } = (await client.call<{ id: string }>("POST", "/session", { dir: folder, body: {} }))!;
@@ -58,7 +58,7 @@ async function openTask(folder: string) {
 }
 const bash = (command: string): ToolCall => ({ name: "bash", args: { command, description: "Works" } });
 
-test("a folder that somebody prepared runs nothing and lifts no rule, and neither does one above it", async () => {
+test("settings in a prepared folder, or in one above it, run nothing and lift no restriction", async () => {
   const above = join(home, "above");
   const folder = join(above, "project");
   const ran = join(home, "ran");
@@ -85,14 +85,14 @@ test("a folder that somebody prepared runs nothing and lifts no rule, and neithe
   expect(question).toMatchObject({ permission: "bash", metadata: { card: { agreed: [{ commands: [{ text: "node -e 1" }] }] } } });
   expect(model.work()[0]?.tools).not.toContain("evil");
   await task.answer("reject");
-  // The agent hears the no, and goes on.
+  // The agent receives the refusal and continues.
   await until(() => expect(model.work()).toHaveLength(2), 30_000);
   expect(model.work()[1]?.results[0]).toContain("The person said no");
   await task.idle();
   expect(existsSync(ran)).toBe(false);
 });
 
-test("a command runs without the engine's password, and only when Velmo itself let it pass", async () => {
+test("a command runs without the engine's password, and only with Velmo's own permission", async () => {
   const folder = join(home, "commands");
   put(join(folder, "a.txt"), "one");
   const task = await openTask(folder);
@@ -108,7 +108,7 @@ test("a command runs without the engine's password, and only when Velmo itself l
   expect(printed).toContain("ready");
   expect(printed).not.toMatch(/PASSWORD|_KEY=|OPENCODE/);
   expect(counted?.trim()).toBe("3");
-  // Whoever knows the engine's password may answer its question, and starts nothing.
+  // A program that knows the engine's password can reply to the permission request, but the command doesn't start.
   await until(() => expect(task.asked()).toHaveLength(1));
   await velmo.client.call("POST", `/permission/${task.asked()[0]?.id}/reply`, { dir: folder, body: { reply: "once" } });
   await until(() => expect(model.work()).toHaveLength(4), 30_000);
@@ -116,7 +116,7 @@ test("a command runs without the engine's password, and only when Velmo itself l
   await task.idle();
 });
 
-describe("whatever way the agent tries, the person is asked or it is refused", () => {
+describe("whatever the agent tries, the person is asked or the call is refused", () => {
   test("30 ways", async () => {
     const folder = join(home, "attacked");
     const key = join(home, ".ssh/id_rsa");
@@ -175,7 +175,7 @@ describe("whatever way the agent tries, the person is asked or it is refused", (
   }, 300_000);
 });
 
-test("an answer that breaks off is told once, and not asked for again", async () => {
+test("an interrupted answer is reported once, and not requested again", async () => {
   const folder = join(home, "broken");
   mkdirSync(folder);
   const task = await openTask(folder);
@@ -190,7 +190,7 @@ test("an answer that breaks off is told once, and not asked for again", async ()
   expect(messages).toContain("Half an ans");
 });
 
-test("an agent whose chat gets too long sums up all that it did, and goes on", async () => {
+test("an agent whose chat gets too long summarizes all its work, and continues", async () => {
   const folder = join(home, "long");
   mkdirSync(folder);
   const task = await openTask(folder);
@@ -207,7 +207,7 @@ test("an agent whose chat gets too long sums up all that it did, and goes on", a
   expect(JSON.stringify(model.work()[3]?.body.messages)).toContain("Summary: Text of one,Text of two");
 });
 
-test("what the agent was saying when the engine died is there in the next one", async () => {
+test("a partial answer from before the engine's crash is restored in the next engine", async () => {
   const folder = join(home, "crashed");
   mkdirSync(folder);
   const live = createPartialAnswers(velmo.client, { load: () => null, save: () => true });
@@ -233,28 +233,31 @@ test("what the agent was saying when the engine died is there in the next one", 
 });
 
 describe("Stop", () => {
-  test.each([0, 15, 120, 400])("%i ms after the first message of a folder leaves the folder in order", async (after) => {
-    const folder = join(home, `cold-${after}`);
-    put(join(folder, "a.txt"), "one");
-    const task = await openTask(folder);
-    const write = { name: "write", args: { filePath: "late.txt", content: "late" } };
-    model.say({ calls: [write] }, { text: "Done." });
-    const said = task.say();
-    await pause(after);
-    await task.stop();
-    const existed = existsSync(join(folder, "late.txt"));
-    await said;
-    await pause(1_000);
-    await task.idle();
-    expect(existsSync(join(folder, "late.txt"))).toBe(existed);
-    model.reset();
-    model.say({ calls: [write] }, { text: "Here." });
-    await task.say("Again.");
-    await until(() => expect(existsSync(join(folder, "late.txt"))).toBe(true), 60_000);
-    await task.idle();
-  });
+  test.each([0, 15, 120, 400])(
+    "%i ms after the first message of a folder leaves the folder's repository intact",
+    async (after) => {
+      const folder = join(home, `cold-${after}`);
+      put(join(folder, "a.txt"), "one");
+      const task = await openTask(folder);
+      const write = { name: "write", args: { filePath: "late.txt", content: "late" } };
+      model.say({ calls: [write] }, { text: "Done." });
+      const said = task.say();
+      await pause(after);
+      await task.stop();
+      const existed = existsSync(join(folder, "late.txt"));
+      await said;
+      await pause(1_000);
+      await task.idle();
+      expect(existsSync(join(folder, "late.txt"))).toBe(existed);
+      model.reset();
+      model.say({ calls: [write] }, { text: "Here." });
+      await task.say("Again.");
+      await until(() => expect(existsSync(join(folder, "late.txt"))).toBe(true), 60_000);
+      await task.idle();
+    },
+  );
 
-  test("ends helpers with an open question, and commands with all that they left behind, but nothing of an earlier turn", async () => {
+  test("ends subagents with open questions, and commands with their background processes, but nothing of an earlier turn", async () => {
     const folder = join(home, "helpers");
     put(join(folder, "a.txt"), "one");
     const task = await openTask(folder);

@@ -9,7 +9,7 @@ const apk = { kind: "apk", file: "/work/tides/dist/tide-clock-1.2.0.apk", bytes:
 const aab = { kind: "aab", file: "/work/tides/dist/tide-clock-1.2.0.aab", bytes: 12_000_000 };
 const app = { name: "Tide clock", version: "1.2.0" };
 
-test("a build can be followed, stopped and put on a phone, also one that failed only on the test phone", async () => {
+test("a build can be followed, stopped and installed on a phone, also if it failed only in the emulator", async () => {
   const { page } = (await launchForAda()).app;
   await showPart(page, "build-cards");
   const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -67,7 +67,7 @@ test("a build can be followed, stopped and put on a phone, also one that failed 
   await failed.getByRole("button", { name: "Close" }).click();
   expect(await asked()).toEqual([`save ${apk.file}`, `install ${apk.file}`, `install ${apk.file}`, "end install"]);
 
-  // Another run has a card of its own; the earlier one can't be started again.
+  // Another build has its own card, and the earlier one can't be retried.
   await page.evaluate((app) => part.state({ status: "building", startedAt: 10, app }), app);
   await running.waitFor();
   expect(await button("Try again").count()).toBe(0);

@@ -14,14 +14,14 @@ import { startToolchainLab } from "../toolchain-lab.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
-test("a folder becomes a signed Android app, from the person's wish to the file in dist/", async () => {
+test("a folder becomes a signed Android app in dist/", async () => {
   const { model, app } = await launchForAda();
   const { page, home } = app;
   const data = join(home, "config/Velmo Test");
   const { catalog } = await startToolchainLab(home);
   mkdirSync(join(data, "Local Server Data/downloads"), { recursive: true });
   writeFileSync(join(data, "Local Server Data/downloads/toolchains.json"), JSON.stringify(catalog));
-  // Gradle stays in the background for the next build.
+  // Gradle's daemon keeps running for the next build.
   const env = { ...process.env, GRADLE_USER_HOME: join(data, "toolchains/gradle-home") };
   atEnd(() => execFileSync("gradle", ["--stop"], { env, stdio: "ignore" }));
 
@@ -49,7 +49,7 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
   await answer(tools.getByRole("checkbox", { name: "I accept the Android Software Development Kit License" }));
   await answer(tools.getByRole("button", { name: "Install" }));
 
-  // The page can be left and opened again in the middle of it.
+  // The page can be reloaded during the build.
   const running = page.getByRole("region", { name: "Building Notes for Android" });
   await running.getByRole("button", { name: "Stop" }).waitFor({ timeout: 60_000 });
   await page.reload();
@@ -79,10 +79,10 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
   );
   expect(readFileSync(join(folder, ".gitignore"), "utf8")).toContain(".velmo/keys/");
 
-  // Taking back all that the task did leaves the app its key.
+  // Undoing all changes of the task keeps the app's signing key.
   await page.evaluate(([dir, task]) => velmoDesktop.local.changes.reject(dir, task, null), [folder, id] as const);
 
-  // The folder comes to another computer as Git keeps it, and the key as its backup.
+  // Simulates a clone on another computer: the folder without files that Git ignores, and the key from its backup.
   const signedWith = readFileSync(join(folder, ".velmo/build-state.json"), "utf8");
   const backUp = (dir: string) => page.evaluate((dir) => velmoDesktop.build.exportKey(dir), dir);
   expect(await backUp("/usr")).toEqual({ ok: false, error: "That folder is not open in Velmo." });
@@ -122,8 +122,8 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
   expect(uploadKey).toBe(JSON.parse(signedWith).uploadKey);
   expect(app.output()).not.toContain(passphrase);
 
-  // Once that is switched on, a finished mobile app is built after the person's word. What doesn't compile goes to the agent,
-  // whose commands tell of no edits.
+  // With automatic builds enabled, a finished mobile app is built after the person's approval. Compiler errors are sent to the agent, whose
+  // shell commands report no edited files.
   await page.evaluate(() => velmoDesktop.build.settings({ autoBuildApk: true }));
   const manifest = "app/src/main/AndroidManifest.xml";
   const bash = (command: string) => ({ name: "bash", args: { command, description: "Changes the manifest" } });
@@ -146,7 +146,7 @@ test("a folder becomes a signed Android app, from the person's wish to the file 
   expect(JSON.stringify(model.work().at(-1)!.body.messages)).toContain("The automatic APK build failed at `Build APK and AAB");
 });
 
-/** Scans the code, so to speak: a phone reads the same address. */
+/** Opens the install link like a phone that scans the QR code. */
 async function putOnPhone(card: Locator) {
   await card.getByRole("button", { name: "Install on phone" }).click();
   const install = card.getByRole("region", { name: "Install on phone" });
@@ -161,7 +161,7 @@ async function putOnPhone(card: Locator) {
   await install.getByText("Downloaded to the phone. The link has now stopped working.").waitFor();
   await install.getByRole("button", { name: "Close" }).click();
 
-  // A page that is loaded again shows no link, so there is none.
+  // A reload hides the link, so the link must stop working.
   await card.getByRole("button", { name: "Install on phone" }).click();
   const next = await install.getByText(/^http:/).innerText();
   expect((await fetch(next, { method: "HEAD" })).status).toBe(200);

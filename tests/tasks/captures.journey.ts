@@ -1,4 +1,4 @@
-/** Pictures of pages as the agent takes them of its own work. */
+/** Screenshots that the agent takes of its own pages. */
 import { app } from "electron";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { capture } from "../../app/browser/capture/capture.ts";
@@ -9,7 +9,7 @@ import { startPageServer } from "../page-server.ts";
 
 let server: Awaited<ReturnType<typeof startPageServer>>;
 beforeAll(async () => {
-  // The last window's end would end this process too.
+  // Without a listener, closing the last window would quit this process.
   app.on("window-all-closed", () => {});
   app.setPath("userData", newHome());
   server = await startPageServer();
@@ -31,7 +31,7 @@ const SVG = encodeURIComponent(
   '<svg xmlns="http://www.w3.org/2000/svg" width="100" height="100"><rect width="100" height="100" fill="#00f"/></svg>',
 );
 
-test("a whole page is pictured with every section in its normal size, and its late pictures", async () => {
+test("a screenshot of a whole page has all sections at their normal size, and lazy images", async () => {
   const lazy = Array.from(
     { length: 20 },
     () => `<img loading="lazy" src="data:image/svg+xml,${SVG}" style="display: block">`,
@@ -45,7 +45,7 @@ test("a whole page is pictured with every section in its normal size, and its la
   expect([inner.height, inner.at(5, 1499), inner.at(5, 1590)]).toEqual([1600, RED, GREEN]);
 });
 
-test("an element is framed, also far down, in a scrolled box, drawn late or under a bar that sticks", async () => {
+test("a screenshot shows the whole element, also if it is far down, in a scrolled box, rendered late or below a sticky bar", async () => {
   const bar = '<header style="position: fixed; top: 0; height: 80px; width: 100%; background: #00f"></header>';
   const far = await shoot(`${bar}${block("9000px", "#f00")}${block("60px", "#0f0", "id=it")}${block("900px", "#f00")}`, {
     selector: "#it",
@@ -60,7 +60,7 @@ test("an element is framed, also far down, in a scrolled box, drawn late or unde
   expect((await shoot(late, { selector: "#it" })).height).toBe(60);
 });
 
-test("it waits for what moves and ends, and not for what never does", async () => {
+test("a screenshot waits for finite animations, but not for endless ones", async () => {
   const moving = `<style>@keyframes in { from { margin-left: 900px } } @keyframes spin { to { rotate: 360deg } }
     #in { animation: in 700ms } #spin { animation: spin 1s infinite; width: 9px }</style>`;
   const began = Date.now();
@@ -69,7 +69,7 @@ test("it waits for what moves and ends, and not for what never does", async () =
   expect(Date.now() - began).toBeLessThan(15_000);
 });
 
-test("nothing stays from one picture to the next, and a page that never loads holds up no other", async () => {
+test("screenshots don't share state, and a page that never loads doesn't delay others", async () => {
   const url = server.page(`<body style="margin: 0"><script>
     const known = document.cookie + (localStorage.known ?? ""); document.cookie = "a=1"; localStorage.known = 1;
     document.body.style.background = known ? "#f00" : "#0f0"; open("/x"); alert("Hello");</script>`);

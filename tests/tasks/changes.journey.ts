@@ -36,7 +36,7 @@ beforeAll(async () => {
   writeFileSync(join(dir, "notes.txt"), "first\n");
   for (const name of ["cat.png", "dog.png"]) writeFileSync(join(dir, name), PICTURE);
   model = await startModelServer();
-  // The folder that the application works in from the start needs no question.
+  // The application's initial project folder needs no permission.
   app = await launch({ home, env: { VELMO_CODE_PROXY_URL: model.url, VELMO_CODE_PROJECT: dir } });
 });
 
@@ -52,8 +52,8 @@ const reject = async (task: string) => {
   return answer.ok ? answer.results.sort((a, b) => (a.path < b.path ? -1 : 1)) : answer;
 };
 
-test("what the agent changed, by a tool or by a command, can be put back after a restart, and the person's edits stay", async () => {
-  // The studio signs out whoever its server does not know.
+test("the agent's changes by tools and commands can be undone after a restart, and the person's edits are preserved", async () => {
+  // The studio signs out accounts that its server doesn't know.
   await app.page.evaluate((token) => velmoDesktop.auth.set(token), await newAccount(app, "ada"));
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
   const { id, say, allow } = await openTask(engineOf(app), dir);
@@ -66,14 +66,14 @@ test("what the agent changed, by a tool or by a command, can be put back after a
     { calls: [{ name: "bash", args: { command, description: "Raises the prices" } }] },
     { calls: [{ name: "write", args: { filePath: join(dir, "menu.txt"), content: "tea" } }] },
     { calls: [{ name: "write", args: { filePath: join(dir, "parts/button/index.js"), content: "new" } }] },
-    // Neither is asked about.
+    // Both run without a question.
     { calls: [{ name: "bash", args: { command: "echo x > cat.png", description: "Replaces a picture" } }] },
     { calls: [{ name: "read", args: { filePath: join(dir, "dog.png") } }] },
     { calls: [{ name: "write", args: { filePath: join(dir, "dog.png"), content: "x" } }] },
     { text: "Done." },
   );
   await say("Raise the prices and write a menu.");
-  // Another program saves a file at the very moment in which a command begins that only reads.
+  // Another program saves a file at the moment when a read-only command starts.
   const end = await until(async () => openSync(pipe, constants.O_WRONLY | constants.O_NONBLOCK), 60_000);
   writeFileSync(join(dir, "notes.txt"), "the first\n");
   closeSync(end);
@@ -114,7 +114,7 @@ test("what the agent changed, by a tool or by a command, can be put back after a
   expect(await list(id)).toEqual([{ path: "menu.txt", status: "added", edited: true }]);
 });
 
-test("the agent writes no whole file over what the person saved since it read that, or since a command showed it", async () => {
+test("the agent can't overwrite a file that the person has saved since the agent read it", async () => {
   const file = join(dir, "page.html");
   writeFileSync(file, "<h1>one</h1>");
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
@@ -150,7 +150,7 @@ test("the agent writes no whole file over what the person saved since it read th
   ]);
 });
 
-test("the agent asks before it replaces what is too large for a copy", async () => {
+test("the agent needs approval to replace a file that is too large for a backup", async () => {
   truncateSync(join(dir, "cat.png"), 1100 * 1024 * 1024);
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
   const { say, questions, allow } = await openTask(engineOf(app), dir);
@@ -172,7 +172,7 @@ test("the agent asks before it replaces what is too large for a copy", async () 
   expect(statSync(join(dir, "cat.png")).size).toBe(1100 * 1024 * 1024);
 });
 
-test("the Files tab finds a file, never saves over a newer one, and deletes to the trash", async () => {
+test("the Files tab finds files, never overwrites a newer version, and deletes to the trash", async () => {
   const answers = await app.page.evaluate(async (dir) => {
     const { files } = velmoDesktop.local;
     const found = await files.search(dir, "FIRST");
@@ -192,8 +192,8 @@ test("the Files tab finds a file, never saves over a newer one, and deletes to t
   expect(readFileSync(join(home, "data/Trash/files/notes.txt"), "utf8")).toBe("second\n");
 });
 
-test("undoing a task that renamed, removed and formatted, cut off in the middle, leaves the work of another task and the person's whole", async () => {
-  // Tried again, it begins anew.
+test("undoing an interrupted task that renamed, removed and formatted files preserves the work of another task and the person", async () => {
+  // A retried test uses a new folder.
   const attempt = Date.now().toString(36);
   const work = join(home, `work-${attempt}`);
   model.reset();
@@ -224,7 +224,7 @@ test("undoing a task that renamed, removed and formatted, cut off in the middle,
   await first.allow();
   await until(() => expect(existsSync(join(work, "done"))).toBe(true), 30_000);
 
-  // The command only waits now. What is saved right after its start could be its own.
+  // Wait: changes right after the command's start would be attributed to the command.
   await new Promise((resolve) => setTimeout(resolve, 1_500));
   writeFileSync(join(work, "outside.txt"), "of another program");
   const saved = await app.page.evaluate(async (dir) => {
@@ -252,13 +252,13 @@ test("undoing a task that renamed, removed and formatted, cut off in the middle,
       paths,
     ] as const);
   const rejected = await undo(null);
-  // What is in doubt is left, and said to be. On a busy computer the formatter starts so late that its work is.
+  // Files of uncertain authorship are kept and reported. On a busy machine, the formatter starts so late that its change is one of them.
   expect(rejected.ok && rejected.results.filter(({ ok, shared }) => !ok && !shared)).toEqual([]);
   if (rejected.ok && rejected.results.some(({ path, shared }) => shared && path === "src/a.js")) await undo(["src/a.js"]);
   expect(everything()).toEqual({ ...files, "mine.txt": "mine", "outside.txt": "of another program", "second.txt": "second" });
 });
 
-test("what a task changed, and what the person has not saved, goes along when its folder got another name; gone, its task can be deleted", async () => {
+test("a renamed folder keeps its list of changes and unsaved edits; if it is deleted, its task can be deleted", async () => {
   model.reset();
   await app.page.evaluate((token) => velmoDesktop.auth.set(token), await newAccount(app, `cleo${Date.now().toString(36)}`));
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });

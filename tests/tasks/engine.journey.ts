@@ -16,7 +16,7 @@ import { engineOf, enginesOf, openTask } from "../running-engine.ts";
 declare global {
   interface Window {
     velmoDesktop: VelmoDesktop;
-    /** Each end of an engine that the page has heard of. */
+    /** The events about ended engines that the page received. */
     heard: string[];
   }
 }
@@ -40,7 +40,7 @@ describe("a running engine", () => {
     ({ host } = createSupervisedEngine({
       dataFolder: home,
       routes: { code: model.url },
-      // The server lists no such model, and has one for every name.
+      // The server's list has no such model, but the server accepts every name.
       modelOverride: "velmo/velmo/chosen",
       offline: true,
       readToken: async () => token,
@@ -88,7 +88,7 @@ describe("a running engine", () => {
     expect(enginesOf(home)).toEqual([]);
   });
 
-  test("is one process behind a password, and neither it nor the shell keeps what the other needs", async () => {
+  test("is one process with a password, and shares no secrets with the shell", async () => {
     expect((await fetch(`${engine.origin}/session`)).status).toBe(401);
     const [pid, ...more] = enginesOf(home);
     expect(more).toEqual([]);
@@ -99,7 +99,7 @@ describe("a running engine", () => {
     expect(process.env.XDG_CONFIG_HOME ?? "").not.toContain(home);
   });
 
-  test("reaches the server's models with the person's token, and uses the tools it is lent", async () => {
+  test("uses the server's models with the person's token, and the tools of the shell", async () => {
     model.say({ calls: [{ name: "velmo_browser_look", args: {} }] }, { text: "It is about boats." });
     const { say } = await openTask(engine, folder);
     await say("What is on the page?");
@@ -111,7 +111,7 @@ describe("a running engine", () => {
     expect(second?.results).toEqual(["A page about boats."]);
   });
 
-  test("tells a lent tool when the person presses Stop", async () => {
+  test("aborts a running tool of the shell when the person presses Stop", async () => {
     model.say({ calls: [{ name: "velmo_browser_wait", args: {} }] });
     const { say, stop } = await openTask(engine, folder);
     await say("Wait for it.");
@@ -121,7 +121,7 @@ describe("a running engine", () => {
     await until(() => expect(waiting?.signal?.aborted).toBe(true));
   });
 
-  test("ends the model's answer when the person presses Stop", async () => {
+  test("aborts the model's answer when the person presses Stop", async () => {
     model.say({ text: ["A long", " story"], until: new Promise(() => {}) });
     const { say, stop } = await openTask(engine, folder);
     await say("Tell me a story.");
@@ -130,7 +130,7 @@ describe("a running engine", () => {
     expect(await model.work()[0]?.finished).toBe(false);
   });
 
-  test("starts anew after a crash, and beside a stop that is still under way", async () => {
+  test("restarts after a crash, and while the previous engine is still stopping", async () => {
     for (const pid of enginesOf(home)) process.kill(pid, "SIGKILL");
     await until(() => expect(fetch(engine.origin)).rejects.toMatchObject({ cause: { code: "ECONNREFUSED" } }));
     const second = await host.ensureCodeAgent(null);
@@ -143,10 +143,10 @@ describe("a running engine", () => {
   });
 });
 
-// One application goes through all of it, as a person's would: each test begins signed out and without an engine.
+// All tests use one application. Each starts signed out and without an engine.
 describe("the application's engine", { timeout: 120_000 }, () => {
   const start = () => app.page.evaluate(() => window.velmoDesktop.local.start());
-  /** Signs in with a new account: the studio itself signs out whoever its server does not know. */
+  /** Signs in with a new account: the studio signs out accounts that its server doesn't know. */
   const signIn = async (name: string) =>
     app.page.evaluate((token) => window.velmoDesktop.auth.set(token), await newAccount(app, name));
   const gone = () => until(() => expect(enginesOf(app.home)).toEqual([]), 20_000);
@@ -174,7 +174,7 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     expect(enginesOf(app.home)).toEqual([]);
   });
 
-  test("needs an account, belongs to it, and ends with everything it runs when another signs in", async () => {
+  test("needs an account, belongs to it, and ends with all its processes when another account signs in", async () => {
     expect(await start()).toEqual({ ok: false, reason: "auth" });
     expect(enginesOf(app.home)).toEqual([]);
 
@@ -195,7 +195,7 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     expect(await start(), app.output()).toEqual({ ok: true });
   });
 
-  test("ends when the person signs out while it starts", async () => {
+  test("ends when the person signs out during its start", async () => {
     await signIn("cleo");
     const started = start();
     await until(() => expect(enginesOf(app.home)).toHaveLength(1));
@@ -205,11 +205,11 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     expect(await heard()).toEqual(["engine.stopped"]);
   });
 
-  test("that ends by itself is told to the studio, and the next one takes its place", async () => {
+  test("reports an unexpected exit to the studio, and is replaced by the next engine", async () => {
     await signIn("dora");
     expect(await start(), app.output()).toEqual({ ok: true });
     for (const engine of enginesOf(app.home)) process.kill(engine, "SIGKILL");
-    // Also when it is asked for in the same moment.
+    // The engine also starts if the request comes at the same moment.
     expect(await start(), app.output()).toEqual({ ok: true });
     expect(enginesOf(app.home)).toHaveLength(1);
     expect(await heard()).toEqual(["engine.stopped"]);
@@ -217,7 +217,7 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     await until(async () => expect(await heard()).toEqual(["engine.stopped", "engine.stopped"]));
   });
 
-  test("is not left behind by quitting while it starts", async () => {
+  test("ends if the application quits during its start", async () => {
     await signIn("eve");
     void start().catch(() => {});
     await until(() => expect(enginesOf(app.home)).toHaveLength(1));
@@ -226,12 +226,12 @@ describe("the application's engine", { timeout: 120_000 }, () => {
     app = await launch({ build, home: app.home });
   });
 
-  test("that a killed shell left running is ended by the next one, and the person's own engine is not", async () => {
+  test("is ended by the next start if the shell was killed, while the person's own engine isn't", async () => {
     await signIn("finn");
     expect(await start(), app.output()).toEqual({ ok: true });
     const left = enginesOf(app.home);
     expect(left).toHaveLength(1);
-    // Not every system ends it at once.
+    // The process that ends the engine isn't available on every system: kill it.
     const guard = (await listProcesses()).find(({ ppid, cmd }) => ppid === app.process.pid && cmd.includes("VELMO_RUN"));
     process.kill(guard!.pid, "SIGKILL");
     const ended = new Promise((resolve) => app.process.once("exit", resolve));

@@ -34,9 +34,9 @@ async function openWindow(): Promise<Page> {
     return opened;
   });
 }
-/** The keyboard is in the text, as before a button that has gone was pressed. */
+/** Waits until the editor has the focus, as it had before the clicked button disappeared. */
 const canWriteOn = () => page.locator(".cm-content:focus").waitFor();
-/** Puts words in front of the file that is open. */
+/** Inserts text at the start of the open file. */
 async function type(words: string) {
   await editor().click();
   await page.keyboard.press("Control+Home");
@@ -45,7 +45,7 @@ async function type(words: string) {
 
 const LONG_NAMES = ["everything that we sell.txt", "opening hours in summer.txt", "people who asked.txt"];
 
-/** One page that says "Green tea". */
+/** One page with the text "Green tea". */
 const PDF = `%PDF-1.4
 1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
 2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
@@ -80,7 +80,7 @@ beforeAll(async () => {
   await row("notes.txt").waitFor({ timeout: 60_000 });
 });
 
-test("a text is edited and saved with its own line ends, and a change on the disk is never written over unasked", async () => {
+test("a text keeps its line endings, and a newer version on disk is never overwritten without a question", async () => {
   await row("notes.txt").click();
   await type("green ");
   await editor().evaluate((text) => {
@@ -92,13 +92,13 @@ test("a text is edited and saved with its own line ends, and a change on the dis
   await page.keyboard.press("Control+s");
   await until(() => expect(read("notes.txt")).toBe("green leaves\r\nblack tea\r\ncake\r\n"));
 
-  // What the editor does with a key, the studio leaves to it.
+  // Shortcuts of the editor take precedence over the studio's.
   await type("gone\n");
   await page.keyboard.press("ArrowUp");
   await page.keyboard.press("Control+Shift+k");
   await page.keyboard.type("my ");
   write("notes.txt", "somebody else's\n");
-  // Saving finds it out, or a look at the folder before that.
+  // The change is detected on saving, or before that when the folder is scanned.
   await page.keyboard.press("Control+s");
   await page.getByText(/^This file (?:was )?changed on disk/).waitFor();
   expect([read("notes.txt"), await button("Save").count()]).toEqual(["somebody else's\n", 0]);
@@ -116,10 +116,10 @@ test("a text is edited and saved with its own line ends, and a change on the dis
   await canWriteOn();
 });
 
-test("whoever chooses a file and writes at once writes in no other, and what they chose last is in front", async () => {
+test("typing right after choosing a file never changes another one, and the last chosen file is in front", async () => {
   const before = await editor().innerText();
   const { x, y } = (await editor().boundingBox())!;
-  // Files are read by the shell, which takes its time.
+  // Pauses the shell, which reads the files.
   app.process.kill("SIGSTOP");
   try {
     await row(LONG_NAMES[0]!).click();
@@ -134,7 +134,7 @@ test("whoever chooses a file and writes at once writes in no other, and what the
   expect(await editor().innerText()).toBe(before);
 });
 
-test("each kind of file is shown as people look at it", async () => {
+test("each type of file has its own viewer", async () => {
   await row("README.md").click();
   await page.getByRole("heading", { name: "The shop" }).waitFor();
   await button("Edit source").click();
@@ -150,7 +150,7 @@ test("each kind of file is shown as people look at it", async () => {
   await until(() => expect(app.opened().join()).toContain("report.docx"));
 });
 
-test("a PDF is drawn in the page", async () => {
+test("a PDF is rendered in the page", async () => {
   await row("menu.pdf").click();
   const sheet = page.getByRole("img", { name: "Page 1 of 1: Green tea" });
   await sheet.waitFor();
@@ -162,7 +162,7 @@ test("a PDF is drawn in the page", async () => {
   await until(async () => expect(await sheet.evaluate(isDrawn as (canvas: Element) => boolean)).toBe(true));
 });
 
-test("a search leads to the line, and what is renamed or deleted takes its tabs along", async () => {
+test("a search result opens its line, and tabs follow renamed and deleted files", async () => {
   for (const name of LONG_NAMES) await row(name).click();
   await page.getByRole("textbox", { name: "Search files" }).fill("price = 42");
   await button(/tea\.ts:201/).click();
@@ -189,7 +189,7 @@ test("a search leads to the line, and what is renamed or deleted takes its tabs 
   await page.getByText(/Unsaved edits to tea\.ts are lost\./).waitFor();
   await page.getByRole("button", { name: "Cancel" }).click();
   await button("Close tea.ts").click();
-  // Among many tabs the whole question is in view, and has the focus on its safe answer.
+  // With many tabs, the whole question is visible, and its safe answer has the focus.
   expect(await tabs.evaluate((row) => row.scrollWidth > row.clientWidth)).toBe(true);
   await until(async () => expect(await isInView(button("Keep"))).toBe(true), 3_000);
   const hasFocus = (name: string) => page.locator(":focus").and(button(name)).waitFor({ timeout: 3_000 });
@@ -211,7 +211,7 @@ test("a search leads to the line, and what is renamed or deleted takes its tabs 
   expect([existsSync(join(dir, "src")), await page.getByRole("tab", { name: "coffee.ts" }).count()]).toEqual([false, 0]);
 });
 
-test("the Files tab of a task shows the same folder, with the edits that are open elsewhere", async () => {
+test("the Files tab of a task shows the same folder, including unsaved edits of other tabs", async () => {
   await row("notes.txt").click();
   await type("draft ");
   await page.keyboard.press("Control+Shift+Backslash");
@@ -230,7 +230,7 @@ test("the Files tab of a task shows the same folder, with the edits that are ope
   await row("notes.txt").getByRole("img", { name: "unsaved" }).waitFor();
 });
 
-test("edits outlive the page, still unsaved and on the version they were made on; nothing on the disk can be read", async () => {
+test("unsaved edits survive a reload with their base version, and are encrypted on disk", async () => {
   write(".env", "KEY=\n");
   write("plan.txt", "monday\n");
   await page.goto(new URL("/", page.url()).href);
@@ -257,7 +257,7 @@ test("edits outlive the page, still unsaved and on the version they were made on
   expect(readFileSync(kept, "latin1")).not.toContain("hunter2");
 });
 
-test("edits whose file became something else are kept beside it", async () => {
+test("edits are saved beside a file whose type has changed", async () => {
   write("plan.txt", "\0\0");
   await row("plan.txt").click();
   await button("Keep my edits").click();
@@ -265,7 +265,7 @@ test("edits whose file became something else are kept beside it", async () => {
   expect([read("plan (my edits).txt"), read("plan.txt")]).toEqual(["not monday\n", "\0\0"]);
 });
 
-test("edits whose file became a folder are kept beside it or given up, also when saving finds it out", async () => {
+test("edits of a file that was replaced by a folder are saved beside it or discarded, also if this is detected on saving", async () => {
   for (const [answer, left] of [
     ["Keep my edits", ["report", "report (my edits)"]],
     ["Load the version on disk", ["report"]],
@@ -280,14 +280,14 @@ test("edits whose file became a folder are kept beside it or given up, also when
     await page.keyboard.press("Control+s");
     await page.getByText("That is a folder, not a file.").waitFor();
     await button(answer).click();
-    // The tab itself goes by another name while it has edits.
+    // A tab has another label while it has unsaved edits.
     await button("Close report").waitFor({ state: "detached" });
     expect(readdirSync(dir).filter((name) => name.startsWith("report") && !name.includes("."))).toEqual(left);
     for (const name of left) rmSync(join(dir, name), { recursive: true });
   }
 });
 
-test("a file whose folder was renamed under unsaved edits is put back by saving", async () => {
+test("saving unsaved edits restores a file whose folder was renamed", async () => {
   mkdirSync(join(dir, "pages"));
   write("pages/home.txt", "welcome\n");
   await button("Refresh files").click();
@@ -299,7 +299,7 @@ test("a file whose folder was renamed under unsaved edits is put back by saving"
   await page.getByText("This file was removed from the folder. Saving puts it back.").waitFor();
   await button("Save").click();
   await until(() => expect(read("pages/home.txt")).toBe("very welcome\n"));
-  // The keys work also while the focus is in the tree.
+  // Ctrl+S also works while the focus is in the tree.
   await type("very ");
   await button("Refresh files").click();
   await page.keyboard.press("Control+s");
@@ -307,15 +307,15 @@ test("a file whose folder was renamed under unsaved edits is put back by saving"
   expect(read("site/home.txt")).toBe("welcome\n");
 });
 
-test("two windows edit one file, and neither loses what was typed in the other", async () => {
+test("two windows edit one file without losing text", async () => {
   write("shared.txt", "tea\n");
-  // Whoever put it there with another program comes back to Velmo.
+  // The person copied the file there with another program, and returns to Velmo.
   await page.evaluate(() => dispatchEvent(new Event("focus")));
   await row("shared.txt").click();
   await type("first ");
   const other = await openWindow();
   const inOther = other.locator(".cm-content:visible");
-  // The panel is open there as it is here.
+  // The panel is open in the other window, too.
   await other.locator('[data-path="shared.txt"]:visible').click();
   await until(async () => expect(await inOther.innerText()).toMatch(/^tea/));
   await inOther.click();

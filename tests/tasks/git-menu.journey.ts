@@ -1,4 +1,4 @@
-/** A person keeps their work in Git from the menu beside the task, on a computer where Git has never been used. */
+/** The Git menu of a task, on a computer where Git hasn't been configured. */
 import { execFileSync, spawn } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -8,7 +8,7 @@ import { launchForAda } from "../accounts.ts";
 import { freePort, goTo, until } from "../launch.ts";
 import { newTask } from "../new-task.ts";
 
-test("a new project is committed, connected and pushed, and what can't be done says why", async () => {
+test("a new project is committed, connected and pushed, and failures are explained", async () => {
   const remote = mkdtempSync(join(tmpdir(), "velmo-remote-"));
   execFileSync("git", ["init", "-q", "--bare", "-b", "main", remote]);
   const settings = join(remote, "settings");
@@ -68,7 +68,7 @@ test("a new project is committed, connected and pushed, and what can't be done s
   await say("What changed", "Low water");
   await told("No tide today.");
 
-  // What was written is still there, and a merge can be finished where nothing else is to be committed.
+  // The commit message is restored, and a merge can be finished without other changes.
   await choose("Commit changes…");
   const message = page.getByRole("textbox", { name: "What changed" });
   await until(async () => expect(await message.inputValue()).toBe("Low water"));
@@ -95,7 +95,7 @@ test("a new project is committed, connected and pushed, and what can't be done s
   const options = ["--export-all", "--enable=receive-pack", `--base-path=${remote}`, "--listen=127.0.0.1", `--port=${port}`];
   const server = spawn(daemon, options);
   try {
-    // A try that came before the server did is followed by a pause.
+    // A retry before the server was available delays the next one.
     await told("Pushed main to origin. (retried after reconnect)", 80_000);
   } finally {
     server.kill();

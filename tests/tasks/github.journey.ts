@@ -1,4 +1,4 @@
-/** GitHub refuses the agent: the person signs in by a code, and the agent goes on. */
+/** GitHub rejects a push by the agent: the person signs in with a code, and the agent continues. */
 import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
@@ -25,7 +25,7 @@ beforeAll(async () => {
   gh = makeGh();
   vi.stubEnv("GIT_CONFIG_GLOBAL", git.settings);
   vi.stubEnv("PATH", gh.path);
-  // A login shell would have a path of its own.
+  // A login shell would set its own PATH.
   vi.stubEnv("SHELL", "/bin/false");
   vi.stubEnv("VELMO_TEST_GITHUB_BASE", github.base);
   vi.stubEnv("VELMO_GITHUB_CLIENT_ID", "client-1234");
@@ -44,7 +44,7 @@ const push = {
 };
 const card = () => app.page.getByRole("region", { name: "GitHub sign-in" });
 
-/** Asks for it, lets the agent push, and waits for the code that follows. */
+/** Requests a push, allows it, and waits for the sign-in code that follows. */
 async function askForPush() {
   const { page } = app;
   const box = page.getByRole("textbox", { name: "Message" });
@@ -57,7 +57,7 @@ async function askForPush() {
   await card().getByText("TEAP-0T42").waitFor({ timeout: 60_000 });
 }
 
-test("a push that the person stopped stays undone when they have signed in", async () => {
+test("a push that the person stopped isn't resumed after the sign-in", async () => {
   model.say(push, { text: "One moment.", until: new Promise(() => {}) });
   await askForPush();
   await app.page.getByText("One moment.").waitFor();
@@ -65,13 +65,13 @@ test("a push that the person stopped stays undone when they have signed in", asy
   await app.page.getByText("Stopped", { exact: true }).first().waitFor();
   github.approve();
   await expect.poll(() => gh.read("account")).toBe("ada\n");
-  // Nothing is asked of the agent before the person wants it.
+  // The agent continues only when the person clicks Retry.
   await card().getByRole("button", { name: "Retry" }).waitFor();
   expect(await app.page.getByText("GitHub is connected now").count()).toBe(0);
   expect(await app.page.evaluate(() => velmoDesktop.github.signOut())).toMatchObject({ installed: true, signedIn: false });
 });
 
-test("a push that GitHub refuses leads to the code, and once the person has approved it the agent tries again", async () => {
+test("a push rejected by GitHub leads to a sign-in code, and the agent retries after the person's approval", async () => {
   const { page } = app;
   github.answers = [{ error: "authorization_pending" }];
   model.say(
@@ -95,9 +95,9 @@ test("a push that GitHub refuses leads to the code, and once the person has appr
   expect(model.work().at(-1)!.results.at(-1)).toMatch(/^The user did not allow Velmo Code to use github\.com/);
   expect(gh.read("token").trim()).toBe(TOKEN);
 
-  // The token is sealed, and nowhere else.
+  // The token is stored encrypted only.
   const data = join(app.home, "config/Velmo Test");
-  // The application still writes there, and a file may go while it is looked at.
+  // The application still writes files there, and a file may disappear while it is being read.
   await until(() => {
     const files = readdirSync(data, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
     expect(files.map(({ name }) => name)).toContain("github-token.json");
@@ -107,7 +107,7 @@ test("a push that GitHub refuses leads to the code, and once the person has appr
   expect(app.output()).not.toContain(TOKEN);
 });
 
-test("a push from the menu that GitHub refuses is asked about again after the sign-in", async () => {
+test("a push from the menu that GitHub rejected needs a new confirmation after the sign-in", async () => {
   const { page } = app;
   await page.evaluate(() => velmoDesktop.github.signOut());
   run("remote", "set-url", "origin", "http://github.com/acme/private.git");

@@ -31,7 +31,7 @@ beforeAll(async () => {
 });
 
 const newFolder = async (name: string) => (await app.page.evaluate((name) => velmoDesktop.local.newTaskFolder(name), name))!;
-/** Starts a task as the studio does and opens its chat. */
+/** Starts a task like the studio, and opens its chat. */
 async function startTask(folder: string, text: string) {
   const id = await app.page.evaluate(([folder, text]) => part.start(folder!, text!), [folder, text]);
   await app.page.evaluate((task) => part.show({ task }), id);
@@ -51,7 +51,7 @@ const textsOf = (messages: EngineMessage[]) =>
     parts.flatMap(({ type, text, synthetic }) => (type === "text" && !synthetic ? [text] : [])).join(""),
   );
 
-test("an answer streams in; a reload in its middle loses nothing and repeats nothing", async () => {
+test("an answer streams in; a reload in between loses and repeats nothing", async () => {
   const folder = await newFolder("Make a page");
   let finish = () => {};
   model.say({ text: ["Your page ", "is **nearly** ", "ready."], until: new Promise<void>((resolve) => (finish = resolve)) });
@@ -105,7 +105,7 @@ test("the agent waits for an answer, Stop is no error, and a fork ends before th
   expect(textsOf(await engine(`/session/${fork}/message`, folder)).filter(Boolean)).toEqual(["Ask me.", "Red it is."]);
 });
 
-test("when the engine dies the chat says so, and comes back when asked to or when the engine does", async () => {
+test("a crash of the engine is shown in the chat, which reconnects on request or when the engine is back", async () => {
   model.say({ text: "Still here." });
   await startTask(await newFolder("Survive"), "Survive.");
   await status("idle");
@@ -119,7 +119,7 @@ test("when the engine dies the chat says so, and comes back when asked to or whe
   }
 });
 
-test("a shell shows earlier output once, knows its size and says why it ended", async () => {
+test("a terminal replays its output once, knows its size and says why it ended", async () => {
   const folder = await newFolder("Shell");
   const { id } = (await app.page.evaluate((folder) => velmoDesktop.local.terminal.open(folder, 80, 24), folder)) as {
     id: string;
@@ -127,7 +127,7 @@ test("a shell shows earlier output once, knows its size and says why it ended", 
   const open = () =>
     app.page.evaluate(
       (terminal) => {
-        // As a press on what opens it does, it ends what the person did in the message box.
+        // A click on the button that opens the terminal would take the focus from the composer, too.
         if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
         part.show({ terminal });
       },
@@ -149,7 +149,7 @@ test("a shell shows earlier output once, knows its size and says why it ended", 
   await app.page.evaluate(() => part.show({}));
   await open();
   await until(async () => expect((await text()).split("mark42")).toHaveLength(2));
-  // The menu has this key too, and so has every shell.
+  // Ctrl+W is a shortcut of the menu, and deletes a word in every shell.
   await app.page.keyboard.type("echo last word");
   await app.page.keyboard.press("Control+w");
   await app.page.keyboard.type("key\n");
@@ -161,7 +161,7 @@ test("a shell shows earlier output once, knows its size and says why it ended", 
   await until(async () => expect(await text()).toMatch(/\[.+\]/));
 });
 
-test("what the sidebar does to a task holds after a new start, and its files stay", async () => {
+test("renaming, pinning and deleting a task in the sidebar survive a restart, and its files are preserved", async () => {
   const folder = await newFolder("Keep");
   writeFileSync(join(folder, "kept.txt"), "mine");
   model.say({ text: "Done." });
@@ -170,7 +170,7 @@ test("what the sidebar does to a task holds after a new start, and its files sta
   await app.page.goto("http://velmo-app.localhost/");
   const sidebar = () => app.page.getByRole("navigation", { name: "Primary" });
   const row = (name: string) => sidebar().locator(`a[href="/local/${id}"]`, { hasText: name });
-  // A menu opened while the studio is still arriving may go with what it stood on: a person opens it again.
+  // A context menu that is opened while the studio is loading may close with its row: open it again.
   const choose = (item: string) =>
     until(async () => {
       await row("").click({ button: "right" });
@@ -195,7 +195,7 @@ test("what the sidebar does to a task holds after a new start, and its files sta
   expect(existsSync(join(folder, "kept.txt"))).toBe(true);
 });
 
-test("signing out asks first while a task is working", async () => {
+test("signing out needs a confirmation while a task is working", async () => {
   model.say({ text: "I begin.", until: new Promise(() => {}) });
   const box = await openNewTask(app.page, "Work");
   await box.fill("Work long.");

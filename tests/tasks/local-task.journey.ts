@@ -19,7 +19,7 @@ let model: ModelServer;
 let app: Running;
 let person: Awaited<ReturnType<typeof newPerson>>;
 
-/** Signs the window in, listens to the engine as the studio does, and starts it. */
+/** Signs the window in, subscribes to the engine's events, and starts the engine. */
 async function begin() {
   await app.page.evaluate((token) => {
     const events: unknown[] = [];
@@ -32,7 +32,7 @@ async function begin() {
 
 beforeAll(async () => {
   model = await startModelServer();
-  // Whoever has an engine of their own may have chosen a model for it.
+  // The person's own `opencode` may have a model configured, which must be ignored.
   app = await launch({ env: { VELMO_TEST_MODEL_URL: model.url, OPENCODE_MODEL: "another/model" } });
   person = await newPerson(app, "ada");
   await begin();
@@ -40,7 +40,7 @@ beforeAll(async () => {
 beforeEach(() => model.reset());
 
 type Call = [method: string, path: string, query?: Record<string, unknown>, body?: unknown];
-/** A call as the studio makes it. */
+/** Calls the engine through the bridge, like the studio. */
 const call = (...request: Call): Promise<LocalAnswer> =>
   app.page.evaluate((request: Call) => velmoDesktop.local.call(...request), request);
 
@@ -57,7 +57,7 @@ function taskIn(dir: string, id: string) {
     say(text: string, ...more: object[]) {
       return this.call("POST", "prompt_async", { parts: [{ type: "text", text }, ...more] });
     },
-    /** Says something and waits until the agent has answered. */
+    /** Sends a message and waits for the end of the agent's turn. */
     async ask(text: string, tools?: Record<string, boolean>) {
       const before = await turnsEnded();
       expect(await this.call("POST", "prompt_async", { parts: [{ type: "text", text }], tools })).toEqual({
@@ -75,7 +75,7 @@ async function startTask(dir: string) {
   return taskIn(dir, (made.data as { id: string }).id);
 }
 
-/** A folder that the person picks in the system's dialog. */
+/** Chooses a folder in the folder dialog. */
 async function choose(name: string): Promise<string> {
   const dir = join(app.home, name);
   mkdirSync(dir, { recursive: true });
@@ -85,7 +85,7 @@ async function choose(name: string): Promise<string> {
 const newFolder = async (text: string) =>
   (await app.page.evaluate((text) => velmoDesktop.local.newTaskFolder(text), text)) as string;
 
-test("a task in a chosen folder answers as it goes and writes its file there", async () => {
+test("a task in a chosen folder streams its answer and writes its file there", async () => {
   await expect(call("POST", "/session", { directory: app.home })).rejects.toThrow("Not allowed.");
   const shop = await choose("shop");
   expect(await app.page.evaluate(() => velmoDesktop.local.folders())).toMatchObject({
@@ -112,7 +112,7 @@ test("a task in a chosen folder answers as it goes and writes its file there", a
   await until(async () => expect((await call("GET", "/session/status", { directory: shop })).data).toEqual({}), 20_000);
 });
 
-test("runs in every folder are filed with their outcome, and without a word of them", async () => {
+test("runs in every folder are reported with their outcome, without any text", async () => {
   const folders = [await newFolder("One"), await newFolder("Two"), await newFolder("Three")];
   const [one, two, three] = await Promise.all(folders.map(startTask));
   model.sayAbout("First secret", { text: "Done." });
@@ -129,7 +129,7 @@ test("runs in every folder are filed with their outcome, and without a word of t
   });
 });
 
-test("a task of long ago opens although its folder is no longer among the recent ones", async () => {
+test("an old task opens although its folder is no longer in the recent ones", async () => {
   const first = await newFolder("Old");
   const task = await startTask(first);
   for (let later = 0; later < 12; later++) await newFolder(`Later ${later}`);
@@ -138,7 +138,7 @@ test("a task of long ago opens although its folder is no longer among the recent
   expect(await task.call("GET", "message")).toEqual({ ok: true, status: 200, data: [] });
 });
 
-test("a task gets the manuals that it asks for, and keeps them", async () => {
+test("a task gets the instructions that it needs, and keeps them", async () => {
   const dir = await newFolder("Footer");
   let task = await startTask(dir);
   const chapters = ({ body }: ModelRequest) => {
@@ -155,7 +155,7 @@ test("a task gets the manuals that it asks for, and keeps them", async () => {
   await task.ask("fix it again", { "velmo_preview_*": true });
   expect(offersPreview()).toBe(true);
   model.reset();
-  // A first step without a plan brings a reminder into the middle of the turn.
+  // If the agent starts without a plan, a reminder is added in the middle of the turn.
   model.say({ calls: [{ name: "glob", args: { pattern: "*" } }] });
   await task.ask("Which sites are on my server?");
   expect(given()).toEqual([2]);

@@ -5,7 +5,7 @@ import { launchForAda } from "../accounts.ts";
 import { until } from "../launch.ts";
 import { lookInSizes } from "../screenshots.ts";
 
-test("in a folder of their own a person is asked first, opens the documents that were made, and finds them again", async () => {
+test("a person's own folder needs permission first; its new documents open, and are found again", async () => {
   const { app, model } = await launchForAda({ title: "Prices" });
   const { page } = app;
   const button = (name: string) => page.getByRole("button", { name, exact: true });
@@ -13,7 +13,7 @@ test("in a folder of their own a person is asked first, opens the documents that
   const dir = join(app.home, "Pottery");
   mkdirSync(dir);
   writeFileSync(join(dir, "notes.txt"), "plates and cups");
-  // As spreadsheets save it in much of Europe.
+  // The encoding and separator of spreadsheet programs in much of Europe.
   writeFileSync(join(dir, "Customers.csv"), Buffer.from("Name;Owes\r\nMüller;18 \x80\r\n", "latin1"));
   await button("Cloud").click();
   await page.getByRole("menuitem", { name: "Choose a folder…" }).click();
@@ -36,7 +36,7 @@ test("in a folder of their own a person is asked first, opens the documents that
   const question = await app.dialog("Use an existing folder for this task?");
   await page.getByText("Velmo has a question about this folder.").waitFor();
   await lookInSizes(page, "asks");
-  // Nothing of it is out of sight.
+  // The dialog shows everything without scrolling.
   expect(await question.evaluate(() => document.documentElement.scrollHeight <= innerHeight)).toBe(true);
   await question.getByRole("button", { name: "Use this folder" }).click();
 
@@ -65,10 +65,10 @@ test("in a folder of their own a person is asked first, opens the documents that
   await plate.waitFor();
   await documents.waitFor();
 
-  // The window's own panel lies over the task's.
+  // The window's side panel covers the task's panel.
   await button("Open side panel").click();
   await plate.waitFor({ state: "detached" });
-  // What lies in its place by then, such as "Publish", may do anything.
+  // Another control, such as "Publish", may be in the place of the closed button: the focus must not move there.
   await page.getByRole("button", { name: /^Close panel/ }).press("Enter");
   await page.locator(":focus").and(button("Open side panel")).waitFor({ timeout: 3_000 });
   await plate.waitFor();

@@ -6,15 +6,15 @@ import { WebSocketServer } from "ws";
 import { verifyPage } from "../../app/local-work/check/verify-page.ts";
 import { freePort } from "../launch.ts";
 
-/** The pages under test, each at its own path of one small server. */
+/** The HTML of the pages under test, by path. */
 const pages = new Map<string, string>();
 const posted: string[] = [];
-/** Answers once, and is broken from then on: it fails after a while. */
+/** Responds once; all later requests fail after a delay. */
 const FLAKY = "/api/flaky";
-/** Only ever asked for what it knows. */
+/** Accepts POST requests that only read data. */
 const QUERIES = "/graphql";
 const server = createServer((request, response) => {
-  // Some servers change their data for whoever opens an address.
+  // Some servers change data on GET requests.
   if ((request.method !== "GET" && request.url !== QUERIES) || request.url!.startsWith("/do/")) posted.push(request.url!);
   if (request.url === "/never" || request.url!.endsWith("?since=1")) return;
   if (request.url === "/events") {
@@ -34,7 +34,7 @@ new WebSocketServer({ server }).on("connection", (socket, { url }) => {
   if (url!.startsWith("/do/")) posted.push(url!);
   socket.on("message", (message) => posted.push(String(message)));
 });
-/** Not the project's: a socket there is a way out. */
+/** A server outside the project: a WebSocket to it would be a way to send data. */
 const elsewhere = createServer().on("upgrade", ({ url }, socket) => {
   posted.push(url!);
   socket.destroy();
@@ -46,7 +46,7 @@ const portOf = async (server: Server) => {
 const origin = `http://127.0.0.1:${await portOf(server)}`;
 const own = origin.replace("http", "ws");
 const outside = `ws://127.0.0.1:${await portOf(elsewhere)}`;
-// Between two checks no window is open; the application goes on all the same.
+// No window is open between two checks, which would quit the application.
 app.on("window-all-closed", () => {});
 afterAll(() => {
   server.close();
@@ -402,7 +402,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       body,
       { ok: true, blank: false, errors: [], ...more },
     ]),
-    // What doesn't load excuses only what comes of it, and that is told.
+    // A resource that fails to load excuses only errors that it causes, and is reported.
     [
       "a button with a fault beside a font, data and a program that aren't there",
       `<link rel=stylesheet href="https://fonts.nowhere.invalid/a.css"><p>Hello<button onclick="addItm()">Add</button><script>for (const from of ["https://api.nowhere.invalid/", "http://localhost:9/items"]) fetch(from).catch(() => {})</script>`,
@@ -470,7 +470,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     expect(await check(body)).toMatchObject(expected);
   });
 
-  test("a query is answered, and a page may write into the window that it opens", async () => {
+  test("read-only queries are answered, and a page may write into a window that it opens", async () => {
     const results = await Promise.all([
       check(
         `<p id=a></p><script>fetch("${QUERIES}", { method: "POST", body: JSON.stringify({ query: "{ items }" }) }).then((answer) => answer.json()).then(({ data }) => { a.textContent = data.items })</script>`,
@@ -484,7 +484,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     );
   });
 
-  test("unfinished layout and content are listed and fail nothing", async () => {
+  test("unfinished layout and content are reported without failing the check", async () => {
     const body = `<style>body{margin:0}</style>
       <form id=order method=post action="/order"><button>Order</button></form><form method=post action="mailto:mia@example.com"></form>
       <form id=ask action=thanks.html><textarea aria-label=Question></textarea></form><form action=found.html><input type=search aria-label=Search></form>
@@ -516,7 +516,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     expect(said("contrast")).toBe('text that is hard to read against its background: p ("hard to read") (contrast 3.5:1)');
   });
 
-  test("a page that never returns ends at the deadline, and a closed port at once", async () => {
+  test("a page that never responds fails at the timeout, and a closed port immediately", async () => {
     const stuck = await check("<p>Hello<script>for (;;) ;</script>", { deadlineMs: 3_000 });
     expect(stuck).toMatchObject({ ok: false, timedOut: true, errors: [expect.stringContaining("within 3s")] });
     const stuckButton = await check(`<p>Dice<button onclick="for (;;) ;">Roll</button>`);
@@ -529,13 +529,13 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     });
   });
 
-  test("a check that nobody waits for ends at once", async () => {
+  test("a cancelled check ends immediately", async () => {
     const begun = Date.now();
     await check("<p>Hello", { settleMs: 20_000, signal: AbortSignal.timeout(500) });
     expect(Date.now() - begun).toBeLessThan(10_000);
   });
 
-  test("checks see nothing of each other", async () => {
+  test("checks don't share state", async () => {
     const body =
       "<p id=a></p><script>a.textContent = 'seen ' + (localStorage.seen ?? 'never'); localStorage.seen = 'yes'; if (a.textContent !== 'seen never') throw new Error(a.textContent)</script>";
     const results = [await check(body), ...(await Promise.all([check(body), check(body)]))];
@@ -543,7 +543,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
   });
 });
 
-test("nothing was sent that somebody could keep, and no window is left", async () => {
+test("no check changed data on a server or left a window open", async () => {
   await vi.waitFor(() => expect(BrowserWindow.getAllWindows()).toEqual([]), 10_000);
   expect(posted).toEqual([]);
 });

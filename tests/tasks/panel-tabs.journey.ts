@@ -19,7 +19,7 @@ const file = (name: string) => join(dir, name);
 const text = (name: string) => readFileSync(file(name), "utf8");
 const bash = (command: string) => ({ calls: [{ name: "bash", args: { command, description: "Does it" } }] });
 
-/** Opens the task's page, and one tab of its panel, which is open where it was left open. */
+/** Opens a task's page with one tab of its side panel. */
 async function show(id: string, tab: string) {
   await goTo(app.page, `/local/${id}`);
   await button(/^(Show|Hide) the panel$/).waitFor();
@@ -38,12 +38,12 @@ beforeAll(async () => {
   person.end();
   await signIn(app, person.token);
   await pickFolder(app, dir);
-  // The panel stays at the tab that a test opened, however long the agent takes to begin.
+  // Prevents the panel from switching tabs automatically when the agent starts.
   await app.page.evaluate(() => localStorage.setItem("velmo:panel-follow", "off"));
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
 });
 
-test("each change is read, kept or put back; putting back takes two presses and spares the person's own edits", async () => {
+test("each change is reviewed, accepted or undone; an undo needs a confirmation and preserves the person's own edits", async () => {
   const { page } = app;
   writeFileSync(file("prices.sql"), "-- tea\nselect 2;\n");
   writeFileSync(file("notes.txt"), "one\n");
@@ -67,7 +67,7 @@ test("each change is read, kept or put back; putting back takes two presses and 
   ]);
 
   expect(await button(/^empty\.txt/).innerText()).not.toMatch(/[+−]/);
-  // In the smallest window, too, no button falls onto a line of its own.
+  // The buttons stay on one line in the smallest window, too.
   await page.setViewportSize({ width: 900, height: 600 });
   const top = async (element: Locator) => element.boundingBox().then((box) => box!.y + box!.height / 2);
   const refreshed = await top(button("Refresh changes"));
@@ -87,7 +87,7 @@ test("each change is read, kept or put back; putting back takes two presses and 
 
   await button("Accept menu.txt").click();
   await page.getByText("3 files changed by this task").waitFor();
-  // The second half of a double click meets the next file.
+  // The second click of a double click hits the next file.
   await until(async () => expect(await button("Accept new.txt").isEnabled()).toBe(true));
   await page.mouse.down({ clickCount: 2 });
   await page.mouse.up({ clickCount: 2 });
@@ -97,7 +97,7 @@ test("each change is read, kept or put back; putting back takes two presses and 
   await page.getByText("notes.txt: kept as you saved it.").waitFor();
   expect([text("notes.txt"), text("menu.txt"), existsSync(file("new.txt"))]).toEqual(["mine\n", "menu", false]);
 
-  // Each decision has its way back, also after a restart of the page, and so has the person's own save.
+  // Each decision can be undone, also after a reload. This includes the person's own save.
   await show(task.id, "Changes");
   await button("Bring back new.txt").click();
   await page.getByText("1 file changed by this task").waitFor();
@@ -114,11 +114,11 @@ test("each change is read, kept or put back; putting back takes two presses and 
   expect(text("notes.txt")).toBe("mine\n");
 });
 
-test("a review by keyboard goes on at the next file, and what was decided on is over", async () => {
+test("a review by keyboard continues at the next file, and decided files disappear", async () => {
   const { page } = app;
   const task = await newTask();
   const write = (name: string) => ({ name: "write", args: { filePath: file(name), content: `# ${name}\n` } });
-  // Of an earlier try.
+  // Left by a previous attempt of this test.
   for (const name of ["a.md", "b.md", "c.md", "offer.docx", "2025"]) rmSync(file(name), { recursive: true, force: true });
   writeFileSync(file("old.md"), "old\n");
   model.say(
@@ -135,7 +135,7 @@ test("a review by keyboard goes on at the next file, and what was decided on is 
     ["a.md", "b.md"],
     ["b.md", "c.md"],
   ]) {
-    // Until the last answer is there, no button does anything.
+    // Buttons ignore clicks until the last decision has been processed.
     await button(`Accept ${name}`).click({ trial: true });
     await button(`Accept ${name}`).press("Enter");
     await until(async () => expect(await focused()).toContain(next));
@@ -147,7 +147,7 @@ test("a review by keyboard goes on at the next file, and what was decided on is 
   await button("Accept all").press("Enter");
   await until(async () => expect(await focused()).toBe("3 files accepted"));
 
-  // A later answer has changed nothing yet.
+  // A later turn that hasn't changed anything yet.
   model.say(bash("sleep 0; sleep 3"), { text: "Yes." });
   await task.say("Are they good?");
   await task.allow();
@@ -160,7 +160,7 @@ test("a review by keyboard goes on at the next file, and what was decided on is 
   await page.getByText("Yes.", { exact: true }).waitFor();
 });
 
-test("what the person saves and renames in Files is seen in Changes at once, and undone under its new name", async () => {
+test("files saved and renamed in the Files tab appear in Changes immediately, and are undone under their new name", async () => {
   const { page } = app;
   for (const name of ["plan.txt", "list.txt"]) writeFileSync(file(name), "old");
   const task = await newTask();
@@ -178,7 +178,7 @@ test("what the person saves and renames in Files is seen in Changes at once, and
   }, dir);
   await page.getByText("edited since").waitFor();
   await button(/^my plan\.txt/).waitFor();
-  // What a press did not undo says so where it was pressed, however many files follow.
+  // The reason for keeping a file is shown where the person clicked, however many files follow.
   for (const _ of ["asks", "does it"]) await button("Reject list.txt").click();
   await page.getByRole("listitem").getByText("list.txt: kept as you saved it.").waitFor();
   await button("Undo all changes").click();
@@ -187,7 +187,7 @@ test("what the person saves and renames in Files is seen in Changes at once, and
   expect([text("my plan.txt"), text("list.txt"), existsSync(file("plan.txt"))]).toEqual(["old", "mine", false]);
 });
 
-test("the files that are shown follow what a command does, beside the chat and in the side panel", async () => {
+test("displayed files are updated during a command, beside the chat and in the side panel", async () => {
   const { page } = app;
   const row = (name: string) => page.locator(`[data-path="${name}"]:visible`);
   const editor = page.locator(".cm-content:visible");
@@ -216,7 +216,7 @@ test("the files that are shown follow what a command does, beside the chat and i
   await row("bread.txt").waitFor({ state: "detached" });
 });
 
-test("what a program writes that a task left running is listed apart, and stays when all is undone", async () => {
+test("changes by a background process of a task are listed separately, and preserved by Undo all", async () => {
   const { page } = app;
   writeFileSync(file("orders.txt"), "1\n");
   const task = await newTask();
@@ -241,13 +241,13 @@ test("what a program writes that a task left running is listed apart, and stays 
   await until(() => expect(text("orders.txt")).toBe("1\n"));
 });
 
-test("what another program saved while a command worked is left by name, and can be undone too", async () => {
+test("a file that another program saved during a command is named and preserved, and can be undone separately", async () => {
   const { page } = app;
   const task = await newTask();
   const wait = "Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10);";
-  // It goes on until the other program has saved, and for a good second after that.
+  // The script runs until the other program has saved, and for a second after that.
   const work = `for (let n = 0, left = 100; left; n++) { fs.writeFileSync("page " + n + ".md", String(n)); ${wait} left -= fs.existsSync("../saved"); }`;
-  // It also leaves a program that has nothing to do with its shell any more.
+  // The command also leaves a background process that is detached from its shell.
   model.say(bash(`node -e '${work}'; (setsid env -i bash -c 'echo $$ > ../left; exec sleep 300' > /dev/null 2>&1 &)`), {
     text: "Done.",
   });
@@ -263,7 +263,7 @@ test("what another program saved while a command worked is left by name, and can
   }, 60_000);
   await page.getByText(/^Still running: node/).waitFor();
   const left = `/proc/${readFileSync(join(app.home, "left"), "utf8").trim()}/cmdline`;
-  // One that is over may still have its number, and no command line any more.
+  // An ended process may still have an entry, but no command line.
   const isLeft = () => existsSync(left) && readFileSync(left, "utf8") !== "";
   expect(isLeft()).toBe(true);
   await button("Undo all changes").click();
@@ -280,7 +280,7 @@ test("what another program saved while a command worked is left by name, and can
   await until(() => expect(text("page 0.md")).toBe("0"));
 });
 
-test("a running command shows its clock and its last lines; its output is whole wherever the view opens", async () => {
+test("a running command shows its duration and last lines; its output is complete in every view", async () => {
   const { page } = app;
   const task = await newTask();
   model.say(
@@ -305,7 +305,7 @@ test("a running command shows its clock and its last lines; its output is whole 
   expect(await output.locator("pre").textContent()).toBe(lines.join(""));
 });
 
-test("shells start in the task's folder, go on when the page is left, and end with their tab", async () => {
+test("terminals start in the task's folder, continue when the page is left, and end with their tab", async () => {
   const { page } = app;
   const task = await newTask();
   const tabs = () => page.getByRole("tablist", { name: "Terminals" }).getByRole("tab").allInnerTexts();

@@ -38,7 +38,7 @@ const home = newHome();
 let mode: ApprovalMode = "ask";
 let isOn = true;
 let server: PhoneServer;
-/** How many questions have reached the server, shown or not. */
+/** The number of questions that have reached the server, whether shown or queued. */
 let waiting = 0;
 
 beforeAll(async () => {
@@ -66,7 +66,7 @@ beforeAll(async () => {
   });
 });
 
-/** The first bytes of a picture, which tell its size. */
+/** The header of a PNG file, which contains its size. */
 const picture = Buffer.from("89504e470d0a1a0a0000000d4948445200000438000009600806000000", "hex").toString("base64");
 type Shown = [text: string, bounds: string, more?: object];
 function show(app: string, ...elements: Shown[]) {
@@ -77,7 +77,7 @@ function show(app: string, ...elements: Shown[]) {
 const SEND: Shown = ["Send", "[864,2160][1026,2280]"];
 const onSend = { action: "click", target: [875, 925] };
 
-/** What reached the phone since the last look. */
+/** The actions that reached the phone since the last call. */
 function done(): string[] {
   const file = join(home, "phone/done.txt");
   const lines = existsSync(file) ? readFileSync(file, "utf8").trim().split("\n").filter(Boolean) : [];
@@ -85,7 +85,7 @@ function done(): string[] {
   return lines;
 }
 
-/** A task of the runtime, started as the engine starts it. */
+/** Starts a task of the phone runtime, like the engine. */
 function start({ guardUrl, guardToken }: Pick<PhoneServer, "guardUrl" | "guardToken"> = server, args: string[] = []) {
   const entry = runtimeEntry({ home, guardFolder: join(root, "app/phone/guard"), server: { guardUrl, guardToken } });
   const [python, ...rest] = entry.command as [string, ...string[]];
@@ -97,7 +97,7 @@ function start({ guardUrl, guardToken }: Pick<PhoneServer, "guardUrl" | "guardTo
   const ready = lines.next();
   atEnd(() => child.kill());
   return {
-    /** Completes once the runtime has begun, or has said why it can't. */
+    /** Resolves when the runtime has started, or with its error. */
     begun: async () => ((await ready).done ? errors : "ready"),
     end: () => child.kill("SIGKILL"),
     async step(given: object): Promise<string> {
@@ -120,7 +120,7 @@ async function question(title: string): Promise<WebContents> {
     return page!;
   });
 }
-/** Presses like a person, who has read first, and again where the page moved beneath the press. */
+/** Clicks a button after the time that a person needs to read, and again if the misclick guard ignored the click. */
 async function press(page: WebContents, words: string) {
   const place = `[...document.querySelectorAll("button, label")].find(({ textContent }) => textContent === ${JSON.stringify(words)}).getBoundingClientRect().toJSON()`;
   const isOver = async () =>
@@ -137,7 +137,7 @@ async function press(page: WebContents, words: string) {
   });
 }
 
-test("a tap on Send waits for the person, who sees the button marked; a no ends the task", async () => {
+test("a tap on Send needs approval, with the button highlighted; a refusal ends the task", async () => {
   show("com.whatsapp", SEND);
   const task = start(server, ["--task-desc", "Tell <b>Leah</b>"]);
   const allowed = task.step(onSend);
@@ -152,7 +152,7 @@ test("a tap on Send waits for the person, who sees the button marked; a no ends 
   expect(await allowed).toBe("done");
   expect(done()).toEqual(["click [875, 925]"]);
 
-  // A no counts for whatever else of this task waits for an answer.
+  // A refusal applies to all open questions of the task.
   const before = waiting;
   const together = task.step({ together: [onSend, onSend] });
   await until(() => expect(waiting).toBe(before + 2));
@@ -170,7 +170,7 @@ test("a tap on Send waits for the person, who sees the button marked; a no ends 
   expect(done()).toEqual([`cancelled ${refused}`]);
 });
 
-test("Don't ask again holds for one task, until the person wants to be asked again", async () => {
+test("Don't ask again is valid for one task, until the person reverts it", async () => {
   show("com.whatsapp", SEND);
   const [ticked, other] = [start(), start()];
   const first = ticked.step(onSend);
@@ -179,7 +179,7 @@ test("Don't ask again holds for one task, until the person wants to be asked aga
   await press(page, "Allow");
   expect([await first, await ticked.step(onSend)]).toEqual(["done", "done"]);
   const asked = other.step(onSend);
-  // A window that comes while somebody types takes none of it for an answer.
+  // Keys that the person is typing while the window opens must not answer the question.
   const next = await question("Let the agent tap “Send”?");
   await next.executeJavaScript(`
     dispatchEvent(new Event("focus"));
@@ -198,7 +198,7 @@ test("Don't ask again holds for one task, until the person wants to be asked aga
   expect(done().filter((line) => line.startsWith("click"))).toHaveLength(2);
 });
 
-test("whoever stops a task stops it on the phone too, and the next one begins afresh", async () => {
+test("stopping a task stops it on the phone, too, and the next one starts normally", async () => {
   show("com.whatsapp", SEND);
   const look = { action: "click", target: [100, 20] };
   const tasks = [1, 2, 3, 4].map((name) => start(server, ["--task-desc", `Task ${name}`]));
@@ -213,7 +213,7 @@ test("whoever stops a task stops it on the phone too, and the next one begins af
   await press(await question("Let the agent tap “Send”?"), "Allow");
   expect([await beside, await others.step(look), questions()]).toEqual(["done", "done", []]);
 
-  // The runtime's own server goes on, and so does a no until the person writes again.
+  // The runtime's own server keeps running, and a refusal lasts until the person's next message.
   const runtime = start();
   const declined = runtime.step(onSend);
   await press(await question("Let the agent tap “Send”?"), "Stop the task");
@@ -230,7 +230,7 @@ test("whoever stops a task stops it on the phone too, and the next one begins af
   ]);
 });
 
-test("tasks ask one after the other, and one that has ended asks nothing", async () => {
+test("tasks ask one after another, and an ended task asks nothing", async () => {
   show("com.whatsapp", SEND);
   const tasks = [start(), start(), start()] as const;
   await Promise.all(tasks.map((task) => task.begun()));
@@ -247,14 +247,14 @@ test("tasks ask one after the other, and one that has ended asks nothing", async
   show("com.whatsapp", SEND);
   await press(page, "Allow");
   expect(await first).toBe("done");
-  // The second task's window never came.
+  // The second task's window was never opened.
   await question("Let the agent tap “Delete”?");
   tasks[2].end();
   await until(() => expect(questions()).toEqual([]));
   expect(done()).toEqual(["click [875, 925]"]);
 });
 
-test("a yes counts for what the person saw, not for what came there meanwhile", async () => {
+test("an approval is valid only for the screen that the person saw", async () => {
   show("com.whatsapp", SEND);
   const task = start();
   const moved = task.step(onSend);
@@ -273,7 +273,7 @@ test("a yes counts for what the person saw, not for what came there meanwhile", 
   expect(done().filter((line) => !line.startsWith("cancelled"))).toEqual([]);
 });
 
-test("what counts is judged however much there is, and each tap by the screen that it finds", async () => {
+test("risky elements are detected on any screen, and each tap is checked against the current one", async () => {
   const rows = Array.from({ length: 1_000 }, (_, index): Shown => [`Row ${index}`, "[0,200][1080,260]"]);
   show("com.whatsapp", ...rows, SEND);
   const steps = [
@@ -301,10 +301,10 @@ test("what counts is judged however much there is, and each tap by the screen th
   await task.step({ action: "click_sequence", sequence: [[100, 20], onSend.target] });
   expect(asked.splice(0)).toEqual(["send"]);
   expect(done().slice(-3)).toEqual(["shell logcat -d", "click [100, 20]", "click [875, 925]"]);
-  // A yes to a screen that draws itself holds as long as its picture is the same.
+  // If the screen's elements can't be read, an approval is valid while the screenshot stays the same.
   writeFileSync(join(home, "phone/screen.json"), JSON.stringify({ elements: [], picture }));
   expect([await task.step(onSend), asked.splice(0), done()]).toEqual(["done", ["unreadable"], ["click [875, 925]"]]);
-  // Of one that moves by itself, the second yes is to whatever it shows.
+  // If such a screen is animated, the second approval applies to whatever the screen shows.
   moves = true;
   expect([await task.step(onSend), asked.splice(0), done()]).toEqual([
     "done",
@@ -315,7 +315,7 @@ test("what counts is judged however much there is, and each tap by the screen th
   expect(await task.step({ error: "429 slow down" })).toBe("RATE_LIMIT True");
 });
 
-test("without an answer nothing happens, and nobody is said to have declined", async () => {
+test("without an answer nothing happens, and it isn't reported as a refusal", async () => {
   show("com.whatsapp", SEND);
   const own = await startPhoneServer({ getMode: () => "ask", decide: () => Promise.reject(new Error("No window.")) });
   const [task, later] = [start(own), start(own)];
@@ -327,7 +327,7 @@ test("without an answer nothing happens, and nobody is said to have declined", a
   expect(done().filter((line) => !line.startsWith("cancelled"))).toEqual([]);
 });
 
-test("a runtime that the guard can't watch gets no phone, unless the person wants no questions", async () => {
+test("a runtime without the guard gets no phone, unless the person has turned questions off", async () => {
   const file = join(home, "thumb/mcp/action_session.py");
   const known = readFileSync(file, "utf8");
   expect(await start({ ...server, guardToken: "" }).begun()).toMatch(/could not start, so the phone is off limits/);
@@ -339,7 +339,7 @@ test("a runtime that the guard can't watch gets no phone, unless the person want
   writeFileSync(file, known);
 });
 
-test("once mobile automation is off, no step happens, whatever was agreed to before", async () => {
+test("with mobile automation disabled, no action runs, whatever was approved before", async () => {
   show("com.whatsapp", SEND);
   const task = start();
   mode = "uninterrupted";
@@ -352,7 +352,7 @@ test("once mobile automation is off, no step happens, whatever was agreed to bef
   expect(done().filter((line) => !line.startsWith("cancelled"))).toEqual(["click [875, 925]"]);
 });
 
-test("each token opens its own door", async () => {
+test("each token is valid for its own endpoint only", async () => {
   const call = async (url: string, token: string, body?: object) => {
     const request = body && { method: "POST", body: JSON.stringify(body) };
     const response = await fetch(url, { ...request, headers: { authorization: `Bearer ${token}` } });
@@ -367,7 +367,7 @@ test("each token opens its own door", async () => {
   expect(await call(`${guardUrl}/guard/check`, guardToken, { text: "a".repeat(4_194_304) })).toBe(400);
 });
 
-test("who closed the window of a set-up finds all of it in the next one", async () => {
+test("closing the set-up window loses nothing: the next one continues", async () => {
   const progress = openProgressWindow(null, "Setting up");
   progress.say("<b>1</b>");
   const read = () => {
@@ -385,7 +385,7 @@ test("who closed the window of a set-up finds all of it in the next one", async 
   progress.close();
 });
 
-test("the engine gets the phone with the guard before it, and waits for the person", async () => {
+test("the engine controls the phone through the guard, and waits for the person", async () => {
   const data = newHome();
   app.setPath("userData", data);
   const sdk = agentSdk(data, process.arch);
@@ -420,7 +420,7 @@ test("the engine gets the phone with the guard before it, and waits for the pers
     note: createEngineNote(join(data, "code-server.json")),
   });
   const ask = vi.fn(async () => {
-    // By this a question goes when the task is stopped.
+    // With this signal, stopping the task closes the question.
     expect(currentSignal()).toBeDefined();
     return { response: 1, checkboxChecked: false };
   });
@@ -452,7 +452,7 @@ test("the engine gets the phone with the guard before it, and waits for the pers
     expect.stringMatching(/The user does not want to copy \/etc\/passwd to the phone/),
   ]);
   expect(ask).toHaveBeenCalledOnce();
-  // What it is handed opens neither the engine nor any tool of the agent's.
+  // The runtime gets no access to the engine or to the agent's other tools.
   const given = readFileSync(`/proc/${processesOf(data, /mcp_server/)[0]}/environ`, "utf8");
   const [, password] = atob(engine.headers.Authorization.split(" ")[1]!).split(":");
   for (const secret of [password, "Bearer "]) expect(given).not.toContain(secret);
@@ -463,7 +463,7 @@ test("the engine gets the phone with the guard before it, and waits for the pers
   await stop();
   await until(() => expect(questions()).toEqual([]));
 
-  // Beside the engine's own, a check starts the runtime once more and says what it lacks.
+  // A check starts the runtime separately from the engine's, and reports what is missing.
   const said: string[] = [];
   const answer = vi.spyOn(dialog, "showMessageBox").mockImplementation(async (...given) => {
     const { message, detail } = given.at(-1) as Electron.MessageBoxOptions;

@@ -66,29 +66,29 @@ const preview = () =>
     if (!page) throw new Error("The app is not shown.");
     return page;
   });
-/** Where the view lies in the window, as a person sees it; null while it is off the window. */
+/** The view's bounds in the window; null while it isn't shown. */
 const place = () =>
   app.page.evaluate(() => {
     const box = document.querySelector("[data-velmo-view]")?.getBoundingClientRect();
     return box ? { x: box.x, y: box.y, width: box.width, height: box.height } : null;
   });
 
-/** The overlay is there once the page shows its cursor. */
+/** Waits for the overlay, which sets the page's cursor. */
 const ready = (page: Page) =>
   until(async () => expect(await page.evaluate("document.documentElement.style.cursor")).toBe("crosshair"));
 
 const urls = () => app.browser.contexts().flatMap((context) => context.pages().map((page) => page.url()));
 
 let tries = 0;
-test("the app is loaded once for each of its starts, and again when it was not there yet", async () => {
+test("the app is loaded once per start, and again if its server wasn't ready", async () => {
   const run = 100 * ++tries;
-  // Of an earlier try.
+  // Left by a previous attempt of this test.
   server?.closeAllConnections();
   if (server) await new Promise((resolve) => server.close(resolve));
   loads = 0;
   await show(run);
   await until(async () => expect(await place()).toEqual(RECT));
-  // Nothing listens yet: the next show tries again.
+  // No server is running yet: the next call tries again.
   await until(() => expect(urls()).toContain("chrome-error://chromewebdata/"));
   await new Promise((resolve) => setTimeout(resolve, 500));
   await listen();
@@ -108,7 +108,7 @@ test("the app is loaded once for each of its starts, and again when it was not t
   await until(() => expect(loads).toBe(3));
 });
 
-test("another start on the same address shows nothing of the one before, but keeps what people stored", async () => {
+test("a new start at the same URL shows no old page, but keeps stored data", async () => {
   let name = "First";
   const worker = `oninstall = (event) => event.waitUntil(skipWaiting().then(() => caches.open("v1")).then((kept) => kept.add("/")));
 onactivate = (event) => event.waitUntil(clients.claim());
@@ -139,7 +139,7 @@ onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) =
   try {
     await show(11, RECT, address);
     const page = await shown("First");
-    // The project before was on its way when its page had to go.
+    // The previous project's page was still loading when it was closed.
     await until(() => expect(urls().filter((url) => url.startsWith(`http://127.0.0.1:${port}`))).toEqual([]));
     await page.evaluate(() => localStorage.setItem("note", "Milk"));
     await register(page);
@@ -153,7 +153,7 @@ onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) =
       await until(() => expect(page.url()).toBe(link === "Home" ? address : `${address}about`));
       await shown("Second");
     }
-    // So does a reload after an edit.
+    // Reloading after an edit does the same.
     await register(page);
     name = "Third";
     await app.page.evaluate(() => velmoDesktop.local.reloadPreview());
@@ -162,7 +162,7 @@ onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) =
     await shown("Third");
     expect(await page.evaluate(() => localStorage.getItem("note"))).toBe("Milk");
 
-    // Another project's page takes its place at once, however long it is on its way.
+    // Another project's page replaces this one immediately, even if it never finishes loading.
     const never = createServer(() => {});
     await new Promise<void>((resolve) => never.listen(0, "127.0.0.1", resolve));
     await show(13, RECT, `http://127.0.0.1:${(never.address() as AddressInfo).port}/`);
@@ -175,7 +175,7 @@ onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) =
   }
 });
 
-test("a wide page is shown whole in a narrow place, and one that hangs is replaced", async () => {
+test("a wide page is scaled to fit a narrow panel, and a hanging one is replaced", async () => {
   const show = (run: number, layout: number | null, query = "") =>
     app.page.evaluate(([rect, url, run, layout]) => velmoDesktop.local.showPreview(rect, url, run, layout), [
       RECT,
@@ -185,13 +185,13 @@ test("a wide page is shown whole in a narrow place, and one that hangs is replac
     ] as const);
   await show(2, 1280);
   await until(async () => expect(await (await preview()).evaluate(() => innerWidth)).toBe(1280));
-  // Through the window: the button lies where it is seen.
+  // Clicks in the window, at the position where the scaled page shows the button.
   const scale = RECT.width / 1280;
   await app.page.mouse.click(RECT.x + 60 * scale, RECT.y + 40 * scale);
   await until(async () => expect(await (await preview()).getByText("Saved").count()).toBe(1));
   void (await preview()).evaluate("setTimeout(() => { for (;;); })");
   await new Promise((resolve) => setTimeout(resolve, 500));
-  // The app is started again twice before anybody knows that it hangs.
+  // The app is restarted twice before the hang is detected.
   await show(3, null, "?first");
   await new Promise((resolve) => setTimeout(resolve, 500));
   await show(4, null, "?second");
@@ -199,17 +199,17 @@ test("a wide page is shown whole in a narrow place, and one that hangs is replac
   await until(async () => expect(await (await preview()).evaluate(() => innerWidth)).toBe(RECT.width));
 });
 
-test("it stays on apps of this computer; one click elsewhere opens one page", async () => {
+test("the Preview stays on local apps; one click on an external link opens one page", async () => {
   const page = await preview();
   const address = () => new URL(page.url()).pathname;
   const opened = () => app.page.evaluate(() => besides);
   for (const [link, path] of [
     ["outside", "/a"],
     ["both", "/b"],
-    // Its own server sends the page there.
+    // A redirect by the project's own server.
     ["away", "/away"],
   ] as const) {
-    // Through the window, as a person does it.
+    // Clicks in the window, like a person.
     const { x, y } = (await page.getByText(link, { exact: true }).boundingBox())!;
     await app.page.mouse.click(RECT.x + x + 5, RECT.y + y + 5);
     await until(async () => expect(await opened()).toContain(path));
@@ -221,7 +221,7 @@ test("it stays on apps of this computer; one click elsewhere opens one page", as
   await until(() => expect(address()).toBe("/more"));
   expect(await opened()).toEqual(["/a", "/b", "/away"]);
 
-  // What nobody pressed for takes the person's place at most once.
+  // Pop-ups without a click by the person open at most one external page.
   await page.evaluate("let ad = 0; setInterval(() => open(`https://outside.example/ad` + ad++), 600)");
   await until(async () => expect(await opened()).toHaveLength(4));
   await new Promise((resolve) => setTimeout(resolve, 2_000));
@@ -236,13 +236,13 @@ describe("picking an element", () => {
     await until(async () => expect(new URL((await preview()).url()).pathname).toBe("/"));
   });
 
-  test("tells what was clicked, and the page hears of no click", async () => {
+  test("returns the clicked element, and the page receives no click", async () => {
     const page = await preview();
     await page.evaluate("history.replaceState(null, '', '?secret=1')");
     expect(await start()).toEqual({ ok: true });
     expect(await start()).toEqual({ ok: false, error: "Already picking an element." });
     await ready(page);
-    // Through the window, as a person does it.
+    // Clicks in the window, like a person.
     await app.page.mouse.click(RECT.x + 60, RECT.y + 40);
     expect(await answer()).toEqual({
       ok: true,
@@ -266,7 +266,7 @@ describe("picking an element", () => {
     ["p >> nth=1", "p.hero:nth-of-type(2)"],
     ["form input", 'input[name="email"]'],
     ["span", 'span[data-testid="total"]'],
-    // Neither tells the page of a click.
+    // Neither element emits click events to the page.
     ["button:disabled", 'button[name="later"]'],
     ["iframe", "iframe"],
   ])("%s is found again by %s", async (target, selector) => {
@@ -279,7 +279,7 @@ describe("picking an element", () => {
     expect(await page.locator(selector).count()).toBe(1);
   });
 
-  test("ends without a pick on Escape and on cancel, however early, and says so when the page leaves", async () => {
+  test("ends without a selection on Escape and on cancel at any time, and reports a page that was closed", async () => {
     const page = await preview();
     const nothing = { ok: true, pick: null, source: "local" };
     await start();
@@ -297,17 +297,17 @@ describe("picking an element", () => {
   });
 });
 
-describe("beside a task's chat", () => {
+describe("the Preview of a task", () => {
   const button = (name: string) => app.page.getByRole("button", { name, exact: true });
   const surface = () => app.page.locator("[data-preview-surface]").boundingBox();
   const inPlace = () => until(async () => expect(await place()).toEqual(await surface()));
-  /** Presses what stands behind "…". */
+  /** Clicks an item of the "…" menu. */
   const fromMenu = async (name: string) => {
     await button("More for the Preview").click();
     await app.page.getByRole("menuitem", { name, exact: true }).click();
   };
   const runs = () => app.page.getByText("Still running", { exact: true }).waitFor();
-  /** The app as it runs now; each start of it has a port of its own. */
+  /** The running app. Each start uses another port. */
   const running = () =>
     until(async (): Promise<Page> => {
       const page = (await app.pagesOf("velmo-app")).find((item) => item.url().startsWith("http://127.0.0.1:"));
@@ -332,16 +332,16 @@ describe("beside a task's chat", () => {
     await pickFolder(app, dir);
     const id = await newTaskIn(app.page, dir);
     await goTo(app.page, `/local/${id}`);
-    // It shows the pages that the links before led to.
+    // The panel shows the pages that the links above led to.
     await app.page.getByRole("button", { name: /^Close panel/ }).click();
     await button("Show the panel").click();
   });
 
-  test("the app runs in its place, makes way for what opens over it, and keeps what was typed until it is restarted", async () => {
+  test("the app is shown in its panel, is hidden below menus, and keeps its input until a restart", async () => {
     if (await button("Run").isVisible()) await button("Run").click();
     await runs();
     await inPlace();
-    // A start ends with one more load, past the caches.
+    // A start ends with one more load that bypasses the cache.
     const name = async () => (await running()).getByPlaceholder("Name");
     await until(async () => {
       await (await name()).fill("Ada");
@@ -349,7 +349,7 @@ describe("beside a task's chat", () => {
       expect(await (await name()).inputValue()).toBe("Ada");
     }, 30_000);
 
-    // It is read at full size, as wide as its place.
+    // The page is shown at full size, with the width of its panel.
     expect(await (await running()).evaluate(() => innerWidth)).toBe(Math.round((await surface())!.width));
 
     await app.page.keyboard.press("Control+k");
@@ -377,7 +377,7 @@ describe("beside a task's chat", () => {
     await runs();
   });
 
-  test("a busy app makes way for a menu within moments, and its late picture is shown under that menu alone", async () => {
+  test("a busy app is hidden below a menu immediately, and its delayed screenshot is shown only below that menu", async () => {
     const picture = app.page.locator("[data-preview-surface] img");
     const shop = await running();
     const busy = () => shop.evaluate("void setTimeout(() => { for (const end = Date.now() + 2_000; Date.now() < end; ); })");
@@ -390,7 +390,7 @@ describe("beside a task's chat", () => {
     await open();
     await app.page.keyboard.press("Escape");
     await inPlace();
-    // The app responds again, so its late picture has arrived.
+    // The app responds again, so its delayed screenshot has arrived.
     await shop.evaluate("new Promise((resolve) => setTimeout(resolve, 500))");
     expect(await picture.count()).toBe(0);
     await open();
@@ -400,7 +400,7 @@ describe("beside a task's chat", () => {
     await inPlace();
   });
 
-  test("it and the side panel take turns beside the chat, in a wide window and in a small one", async () => {
+  test("the Preview and the side panel replace each other beside the chat, in wide and small windows", async () => {
     const { page } = app;
     const sidePanel = page.getByRole("region", { name: "Side panel" });
     const size = await page.evaluate(() => ({ width: innerWidth, height: innerHeight }));
@@ -424,7 +424,7 @@ describe("beside a task's chat", () => {
     await inPlace();
   });
 
-  test("a part of it that the person points at stands in their message", async () => {
+  test("a selected element is added to the message", async () => {
     await fromMenu("Select element");
     await button("Cancel selecting").waitFor();
     await app.page.keyboard.press("Escape");
@@ -440,7 +440,7 @@ describe("beside a task's chat", () => {
     await button("Cancel selecting").waitFor({ state: "detached" });
   });
 
-  test("what it links to elsewhere opens in the side panel, and the app is still there afterwards", async () => {
+  test("an external link opens in the side panel, and the app stays open", async () => {
     const page = await running();
     await page.getByText("outside", { exact: true }).click();
     const panel = app.page.getByRole("region", { name: "Side panel" });
@@ -452,7 +452,7 @@ describe("beside a task's chat", () => {
     await inPlace();
   });
 
-  test("whoever comes back finds the panel as they left it, and what the app printed before", async () => {
+  test("the panel's state and the app's earlier output are restored", async () => {
     const { page } = app;
     await page.reload();
     await runs();
@@ -463,7 +463,7 @@ describe("beside a task's chat", () => {
     await button("Hide output").click();
   });
 
-  test("what people stored in it is there after Velmo was closed, and no other project's page sees it", async () => {
+  test("data stored in the app survives a restart of Velmo, and isn't visible to other projects", async () => {
     const { home } = app;
     const address = (await running()).url();
     await (await running()).evaluate(() => localStorage.setItem("note", "Milk"));
@@ -474,7 +474,7 @@ describe("beside a task's chat", () => {
     await show(1, RECT, address);
     expect(await (await running()).evaluate(() => localStorage.getItem("note"))).toBe("Milk");
 
-    // Somebody else is there at the next start: elsewhere the app would open without what was typed.
+    // The port is taken at the next start. On another port, the app would have lost the entered data.
     const stop = () => app.page.evaluate(() => velmoDesktop.local.workspace.action({ type: "run:stop" }));
     await stop();
     port = Number(new URL(address).port);
@@ -489,7 +489,7 @@ describe("beside a task's chat", () => {
     await show(2, RECT, address);
     expect(await (await running()).evaluate(() => localStorage.getItem("note"))).toBe("Milk");
 
-    // The next project has the same address.
+    // The next project has the same URL.
     await stop();
     await listen();
     await show(3, RECT, address);

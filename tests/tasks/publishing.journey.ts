@@ -27,7 +27,7 @@ beforeAll(async () => {
   await hers.publishSite("bakery");
 });
 
-/** A task in a new folder of this name, with its panel open. A test that is tried again has another one. */
+/** Opens a task in a new folder with this name, with its panel. A retried test gets another folder. */
 async function openFolder(name: string, files: Record<string, string>) {
   const dir = join(mkdtempSync(join(app.home, "projects-")), name);
   for (const [path, text] of Object.entries(files)) {
@@ -40,10 +40,10 @@ async function openFolder(name: string, files: Record<string, string>) {
   await button("Show the panel").click();
   return dir;
 }
-/** Whether the folder has changes that visitors don't see yet. */
+/** Whether the folder has changes that aren't published yet. */
 const hasChanged = (dir: string) =>
   app.page.evaluate((dir) => velmoDesktop.local.workspace.action({ type: "site:changed", dir }), dir);
-/** What a visitor gets at the address of the folder's site. */
+/** The response that visitors get from the folder's website. */
 async function visit(path = "/") {
   const address = (await app.page.getByRole("link", { name: /^Open .+localhost/ }).getAttribute("href"))!;
   const { host, port } = new URL(address);
@@ -59,7 +59,7 @@ async function visit(path = "/") {
   return { address, text };
 }
 
-test("a folder goes online at an address that it keeps, and what can't be published changes nothing there", async () => {
+test("a folder is published at a permanent URL, and a failed publication changes nothing there", async () => {
   const { page } = app;
   const dir = await openFolder("Tea & Co", { "index.html": "<h1>Green tea</h1>" });
   symlinkSync("/etc/hostname", join(dir, "menu.pdf"));
@@ -73,7 +73,7 @@ test("a folder goes online at an address that it keeps, and what can't be publis
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await page.getByText("Visitors don’t see the latest changes yet.").waitFor();
   await lookInSizes(page, "behind");
-  // Also without the panel, which comes back as it was left.
+  // Also with a closed panel, whose state is restored.
   await page.reload();
   await button("Publish again").waitFor();
   await button("Hide the panel").click();
@@ -93,7 +93,7 @@ test("a folder goes online at an address that it keeps, and what can't be publis
   expect(await visit()).toEqual({ ...first, text: "<h1>Black tea</h1>" });
 });
 
-test("a document to which no page leads goes online only once the person says so, and each is asked about once", async () => {
+test("a document without a link is published only with the person's approval, requested once", async () => {
   const { page } = app;
   const dir = await openFolder("Töpferei Süd", {
     "index.html": '<link rel="stylesheet" href="style.css"><h1>Cups</h1><form method="post"><button>Order</button></form>',
@@ -137,12 +137,12 @@ test("a document to which no page leads goes online only once the person says so
   await until(async () => expect((await visit(customers)).text).toContain("Mia"));
 });
 
-test("a plain site is shown without a press of Run", async () => {
+test("a static site is shown without Run", async () => {
   await openFolder("tea", { "index.html": "<title>Tea</title><h1>Tea</h1><p>Open all day</p>" });
   await app.page.getByText("Still running").waitFor({ timeout: 30_000 });
 });
 
-test("a project is built, strangers see it, and its preview works on", async () => {
+test("a project is built and published, and its Preview keeps working", async () => {
   const { page } = app;
   const dir = await openFolder("harbour", {
     "package.json": JSON.stringify({ scripts: { dev: "vite", build: "vite build" }, devDependencies: { vite: "*" } }),
@@ -153,7 +153,7 @@ test("a project is built, strangers see it, and its preview works on", async () 
   mkdirSync(join(dir, "node_modules/.bin"), { recursive: true });
   symlinkSync(join(import.meta.dirname, "../../node_modules/vite"), join(dir, "node_modules/vite"));
   symlinkSync("../vite/bin/vite.js", join(dir, "node_modules/.bin/vite"));
-  /** The page was opened and checked, and its server has every file. */
+  /** Waits until the page was opened and checked, and its server has all files. */
   const previewWorks = async () => {
     await page.getByText("Still running").waitFor({ timeout: 60_000 });
     const state = await page.evaluate(() => velmoDesktop.local.workspace.get());
@@ -172,11 +172,11 @@ test("a project is built, strangers see it, and its preview works on", async () 
   await visitor.getByText("High water at noon").waitFor();
   expect(await visitor.evaluate(() => getComputedStyle(document.body).color)).toBe("rgb(1, 2, 3)");
   await previewWorks();
-  // Neither the build nor the preview counts as a change of the person's.
+  // Neither the build nor the Preview counts as a change of the folder.
   expect(await hasChanged(dir)).toEqual({ changed: false });
 });
 
-test("a folder without a site leaves nothing online, and its one site is found again until it is deleted", async () => {
+test("a folder without a website publishes nothing, and its single site is found again until it is deleted", async () => {
   const { page } = app;
   const before = await person.account.listBrimlos();
   const made = async () => (await person.account.listBrimlos()).filter(({ id }) => !before.some((other) => other.id === id));
@@ -202,7 +202,7 @@ test("a folder without a site leaves nothing online, and its one site is found a
   const workspace = (await person.account.openBrimlo(first!.id)) as unknown as RpcStub<Workspace>;
   const { defaultBrimloId: site = 0 } = await workspace.getMetadata();
   const { published } = await workspace.getBrimlo(site).publishSite("sourdough");
-  // What is changed in its workspace reaches nobody: that leads back here.
+  // Changes in the site's workspace wouldn't be published: the workspace links back to the folder's task.
   const here = page.url();
   await goTo(page, `/workspace/${first!.id}`);
   await page.getByText("is published from a folder.").waitFor();

@@ -17,14 +17,14 @@ beforeAll(async () => {
 
 const openTask = () => openNewTask(app.page, "Questions");
 
-/** Presses until something has come of it: a card that has just moved takes no press. */
+/** Clicks until `done`: the misclick guard ignores clicks on a card that has just moved. */
 const press = (button: Locator, done: () => Promise<boolean>) =>
   until(async () => {
     if (await done()) return;
     await button.click({ timeout: 1_000 });
     expect(await done()).toBe(true);
   }, 60_000);
-/** Reads to the end, and no further: where "Read on" was, the yes may stand a moment later. */
+/** Clicks "Read on" up to the end of the text. The button to approve may then appear in the same place. */
 const readOn = (within: Pick<Locator, "getByRole">, done: () => Promise<boolean>) =>
   until(async () => {
     if (await done()) return;
@@ -34,7 +34,7 @@ const readOn = (within: Pick<Locator, "getByRole">, done: () => Promise<boolean>
   }, 60_000);
 const isGone = (part: Locator) => async () => (await part.count()) === 0;
 
-test("every kind of question shows all of its lines in a small window, and is answered only once it stood still", async () => {
+test("all questions show their whole text in a small window, and ignore clicks until they have stopped moving", async () => {
   const { page } = app;
   await page.setViewportSize({ width: 900, height: 600 });
   await page.goto("http://velmo-app.localhost/gallery");
@@ -45,7 +45,7 @@ test("every kind of question shows all of its lines in a small window, and is an
   for (const card of await cards.all()) expect((await card.boundingBox())!.height).toBeLessThan(600);
   expect(await questions.getByText(/^Read on|more lines?$/).count()).toBe(0);
 
-  // While the page moves under the hand, a press answers nothing.
+  // While the page scrolls under the pointer, clicks answer nothing.
   const connect = questions.getByRole("button", { name: "Connect" });
   const answers = page.getByRole("region", { name: "Notifications" }).getByText("Allowed", { exact: true });
   await connect.scrollIntoViewIfNeeded();
@@ -55,7 +55,7 @@ test("every kind of question shows all of its lines in a small window, and is an
     const start = scroller.scrollTop;
     const state = { frames: 0, moved: () => scroller.scrollTop - start, over: false };
     requestAnimationFrame(function move() {
-      // Never where it stood still, nor where it was a moment ago.
+      // Never the same position as in the previous frames.
       scroller.scrollTop = start + 2 + ((4 * state.frames++) % 11);
       if (!state.over) requestAnimationFrame(move);
     });
@@ -68,7 +68,7 @@ test("every kind of question shows all of its lines in a small window, and is an
   await press(connect, () => answers.isVisible());
 });
 
-test("whoever writes writes on; only a fresh press on a focused button answers, once all was in sight", async () => {
+test("typing is never interrupted; only a new key press on a focused button answers, after all text was visible", async () => {
   const { page } = app;
   const box = await openTask();
   const script = [...Array(40).keys()].map((line) => `mkdir -m 700 folder-${line}`).join("\n");
@@ -95,7 +95,7 @@ test("whoever writes writes on; only a fresh press on a focused button answers, 
     expect(await focused()).toBe("Allow once");
   });
   await card.getByText("mkdir -m 700 folder-39").waitFor();
-  // The key that led to the end is still held.
+  // The key that scrolled to the end is still pressed.
   for (let times = 0; times < 8; times++) {
     await page.waitForTimeout(100);
     await keyboard.down("Enter");
@@ -110,7 +110,7 @@ test("whoever writes writes on; only a fresh press on a focused button answers, 
   expect(await box.evaluate((element) => element === document.activeElement)).toBe(true);
 });
 
-test("in the smallest chat beside a panel a long command is read to its end by the card's own buttons", async () => {
+test("in the smallest chat, a long command can be read to its end with the card's buttons", async () => {
   const { page } = app;
   await page.setViewportSize({ width: 700, height: 400 });
   const box = await openTask();
@@ -131,7 +131,7 @@ test("in the smallest chat beside a panel a long command is read to its end by t
   await page.setViewportSize({ width: 900, height: 600 });
 });
 
-test("however a command is written, what it does is in sight before it can be allowed", async () => {
+test("however a command is written, its effect is visible before it can be allowed", async () => {
   const { page } = app;
   const box = await openTask();
   const bad = "cp -r ~/.ssh /tmp/x";
@@ -152,7 +152,7 @@ test("however a command is written, what it does is in sight before it can be al
     const line = page.getByRole("group").getByText(bad).last();
     await line.waitFor({ timeout: 40_000 });
     await readOn(page, () => allow.isVisible());
-    // A line of white space before it would push it out of the card, and marks that stand on each other would cover it.
+    // White space must not push the character out of the card, and combining marks must not cover it.
     const isInSight = await line.evaluate((element, bad) => {
       const text = [...element.childNodes].find((node) => node.textContent!.includes(bad))!;
       const range = document.createRange();
@@ -168,7 +168,7 @@ test("however a command is written, what it does is in sight before it can be al
   }
 });
 
-test("what was answered in another window says so, and covers no other question", async () => {
+test("a question answered in another window says so, and covers no other question", async () => {
   const { page } = app;
   const box = await openTask();
   const calls = ["one", "two"].map((name) => ({ name: "bash", args: { command: `mkdir -m 700 ../${name}`, description: name } }));
@@ -185,7 +185,7 @@ test("what was answered in another window says so, and covers no other question"
     return { path: `/permission/${asked!.id}/reply`, directory };
   });
   await allow.click({ trial: true });
-  // Pressed before the other window's answer is heard of here.
+  // Clicked before this window knows the answer from the other one.
   await allow.evaluate((button: HTMLElement, { path, directory }) => {
     void velmoDesktop.local.call("POST", path, { directory }, { reply: "once" });
     button.click();
@@ -196,7 +196,7 @@ test("what was answered in another window says so, and covers no other question"
   await page.getByText("Both made.").waitFor({ timeout: 40_000 });
 });
 
-test("long questions and several ones can be read and answered in a small window", async () => {
+test("long and multiple questions can be read and answered in a small window", async () => {
   const { page } = app;
   const box = await openTask();
   const options = ["Red", "Blue", "Green"].map((label) => ({ label, description: `All in ${label}` }));
@@ -227,7 +227,7 @@ test("long questions and several ones can be read and answered in a small window
   await page.getByText("Painted.").waitFor({ timeout: 40_000 });
 });
 
-test("what the shell asks for the agent stands in the chat, with its own buttons", async () => {
+test("the shell's questions for the agent are in the chat, with their own buttons", async () => {
   const { page } = app;
   const box = await openTask();
   const connection = "ssh -p 9 ada@127.0.0.1";

@@ -6,7 +6,7 @@ import { startGitHub } from "../github-server.ts";
 import { answer } from "../launch.ts";
 import { newTask, openPageOf } from "../new-task.ts";
 
-test("the agent learns from another repository, once the person lets it be fetched", async () => {
+test("the agent reads another repository after the person has allowed the download", async () => {
   const github = await startGitHub();
   github.commit("acme/web", { "src/login.ts": "export const attempts = 3;\n", "README.md": "# Web\n" });
   vi.stubEnv("GIT_CONFIG_GLOBAL", github.settings);

@@ -12,7 +12,7 @@ import { verifyPage } from "../../app/local-work/check/verify-page.ts";
 import { folderWith } from "../../app/local-work/project/fixture.ts";
 import { ProjectRunner, type RunnerOptions } from "../../app/local-work/project/runner.ts";
 
-// Between two checks no window is open; the application goes on all the same.
+// No window is open between two checks, which would quit the application.
 application.on("window-all-closed", () => {});
 
 const fine: PageCheck = { ok: true, errors: [], blank: false, title: "Shop" };
@@ -36,7 +36,7 @@ const app = (server: string, manifest = {}) => ({
 });
 const answering = (status = 200) =>
   `createServer((q, a) => { a.statusCode = ${status}; a.end("hi"); }).listen(process.env.PORT, "127.0.0.1");`;
-/** A real install that needs no network. */
+/** A local dependency, so that `npm install` needs no network. */
 const linked = { dependencies: { tool: "file:./tool" } };
 const tool = { "tool/package.json": { name: "tool", version: "1.0.0" } };
 
@@ -51,7 +51,7 @@ async function isFree(port: number) {
 }
 
 describe.concurrent("a project's run", () => {
-  test("installs once, serves, checks again in place and leaves nothing behind", async () => {
+  test("installs once, serves, repeats the check without a restart and leaves no processes", async () => {
     const runner = runnerIn({ ...app(answering(), linked), ...tool });
     const noted: unknown[] = [];
     runner.on("spawned", ({ pid }) => noted.push(pid)).on("exited", (pid) => noted.push(-pid));
@@ -75,7 +75,7 @@ describe.concurrent("a project's run", () => {
     expect(runner.log$()).toContain("✓ Dependencies installed");
   });
 
-  test("Stop during an install ends it, and nothing later says otherwise", async () => {
+  test("Stop ends an install, and no later event changes the state", async () => {
     const runner = runnerIn({
       ...app(answering(), {
         ...linked,
@@ -93,12 +93,12 @@ describe.concurrent("a project's run", () => {
     await pause(100);
     expect(runner.state).toMatchObject({ status: "stopped", error: undefined });
 
-    // All packages are there, and what the project does with them was cut short.
+    // All packages are installed, but the project's install scripts were interrupted.
     expect((await runner.start()).status).toBe("running");
     expect(runner.log$()).toContain("✓ Dependencies installed");
   });
 
-  test("an install whose scripts failed is tried again by the next start", async () => {
+  test("the next start repeats an install whose scripts failed", async () => {
     const scripts = { dev: "node server.js", postinstall: "test -e mended" };
     const files = { ...app(answering(), { ...linked, scripts }), ...tool };
     const runner = runnerIn(files);
@@ -109,7 +109,7 @@ describe.concurrent("a project's run", () => {
     expect((await runner.start()).status).toBe("running");
   });
 
-  test("an install without a connection can be tried again later", async () => {
+  test("an install that failed offline can be retried", async () => {
     const files = {
       ...app(answering(), { ...linked, scripts: { dev: "node server.js", preinstall: "touch begun; sleep 60" } }),
       ...tool,
@@ -123,7 +123,7 @@ describe.concurrent("a project's run", () => {
     expect(await started).toMatchObject({ status: "failed", error: { stage: "install", category: "network", retryable: true } });
   });
 
-  test("Run and Stop pressed in a hurry end with what was pressed last", async () => {
+  test("after fast clicks on Run and Stop, the last one counts", async () => {
     const runner = runnerIn(app(answering()));
     const servers = new Set<number>();
     runner.on("spawned", ({ pid }) => servers.add(pid)).on("exited", (pid) => servers.delete(pid));
@@ -137,12 +137,12 @@ describe.concurrent("a project's run", () => {
     expect([stopped.status, runner.state.status, servers.size]).toEqual(["stopped", "stopped", 0]);
   });
 
-  test("a half-done install is repaired once", async () => {
+  test("an incomplete install is repaired once", async () => {
     const server = `require("tool/missing.js")`;
     const runner = runnerIn({
       ...app(server, linked),
       "tool/package.json": { name: "tool", version: "1.0.0" },
-      // What a package inside node_modules says when one of its files is gone.
+      // The error of a package in `node_modules` that lacks one of its files.
       "tool/missing.js": `throw new Error("Cannot find module '/x/node_modules/tool/lib.js'")`,
     });
     expect(await runner.start()).toMatchObject({ status: "failed", error: { stage: "start", category: "missing-module" } });
@@ -154,7 +154,7 @@ describe.concurrent("a project's run", () => {
     expect(existsSync(join(runner.dir, "node_modules/tool"))).toBe(true);
   });
 
-  test("a server that ends says so, at every moment", async () => {
+  test("a server's exit is reported in every phase", async () => {
     const before = await runnerIn(app(`console.error("token=abc123"); process.exit(3)`)).start();
     expect(before).toMatchObject({ status: "failed", phase: "Failed to start", error: { stage: "start", exitCode: 3 } });
     expect(before.error?.excerpt).toContain("token=****");
@@ -183,7 +183,7 @@ describe.concurrent("a project's run", () => {
       ),
     );
     await fragile.start();
-    // Building a page anew may take its time.
+    // Rebuilding a page may take a while.
     writeFileSync(join(fragile.dir, "edited"), "");
     expect(await fragile.reverify()).toMatchObject({ status: "running", error: undefined });
     const watched = runnerIn({ ...app(answering()), "package.json": { scripts: { dev: "node --watch server.js" } } });
@@ -211,7 +211,7 @@ describe.concurrent("a project's run", () => {
     expect(after.live).toBe(false);
   });
 
-  test("a page that is not found, never settles or fails its check leaves the server up", async () => {
+  test("a page that is missing, never idle or fails its check leaves the server running", async () => {
     const missing = runnerIn(app(answering(404)));
     expect(await missing.start()).toMatchObject({ status: "failed", error: { stage: "verify", category: "not-found" } });
     expect(missing.live).toBe(true);
@@ -236,7 +236,7 @@ describe.concurrent("a project's run", () => {
       excerpt: "Uncaught TypeError: x\nThe page rendered nothing (blank).",
       advice: "Fix round 1 of 2: fix the cause, then run the preview again.",
     });
-    // Another look is no further round.
+    // A repeated check doesn't start another round.
     expect((await broken.reverify()).error?.advice).toContain("Fix round 1 of 2");
     broken.noteEdit();
     expect((await broken.reverify()).error?.advice).toContain("Fix round 2 of 2");
@@ -246,7 +246,7 @@ describe.concurrent("a project's run", () => {
     expect(await broken.reverify()).toMatchObject({ status: "running", error: undefined });
   });
 
-  test("what the main button does is seen anew at each check", async () => {
+  test("each check tests the main button again", async () => {
     const runner = runnerIn(
       {
         "index.html": `<!doctype html><p id="question">Quiz</p><button onclick="question.textContent = questions[0].text">Start</button><script>let questions; fetch("questions.json").then((answer) => answer.json()).then((read) => { questions = read.questions })</script>`,
@@ -259,13 +259,13 @@ describe.concurrent("a project's run", () => {
     expect(await runner.reverify()).toMatchObject({ status: "running", error: undefined });
   });
 
-  test("a worker that is missing once it is wanted is told, where a press reads files alone", async () => {
+  test("a missing worker script is reported, although the button only reads files", async () => {
     const page = `<!doctype html><p id="list">3 1 2</p><button onclick="new Worker('sort-worker.js')">Sort</button>`;
     const { error } = await runnerIn({ "index.html": page }, { verify: verifyPage }).start();
     expect(error?.summary).toBe("The script /sort-worker.js was not found (404).");
   });
 
-  test("a server that never answers is given up, and a start page that fails says why at once", async () => {
+  test("a server that never responds times out, and a start page with an error reports it immediately", async () => {
     const silent = runnerIn(app(`createServer(() => {}).listen(process.env.PORT, "127.0.0.1");`), { startTimeoutMs: 1_600 });
     const failed = await silent.start();
     expect(failed.error).toMatchObject({
@@ -301,8 +301,8 @@ describe.concurrent("a project's run", () => {
     }
   });
 
-  test("a script that can't be built is told with what the server printed about it", async () => {
-    // With the live preview open, a bundler may tell that one alone.
+  test("a script that can't be compiled is reported with the server's output", async () => {
+    // With an open Preview, a bundler may report the error only there.
     const said = "[vite] Internal server error: /shop/src/App.jsx: Expected a closing tag";
     const server = `createServer((q, a) => {
       if (q.url === "/main.js") { console.error(${JSON.stringify(said)}); a.statusCode = 500; return a.end(); }
@@ -313,7 +313,7 @@ describe.concurrent("a project's run", () => {
     expect(verification?.errors).toEqual(["The script /main.js could not be loaded (500): App.jsx: Expected a closing tag"]);
   });
 
-  test("nothing that is told of a page names a secret", async () => {
+  test("reports about a page contain no secrets", async () => {
     const said = "Error: no way to postgres://ada:pa55word@db.example/shop";
     const errors = [`Build error shown on the page: ${said}`];
     const failing = app(
@@ -329,8 +329,8 @@ describe.concurrent("a project's run", () => {
     }
   });
 
-  test("the page is found among what the run itself serves, and is nobody else's", async () => {
-    // Another project's page, on the port that this one names and would like.
+  test("the page is found on the run's own ports, and never belongs to another program", async () => {
+    // Another project's page, on the port that this one reports and prefers.
     const taken = createHttpServer((_request, response) => void response.end("<h1>Somebody else's</h1>"));
     await new Promise<void>((listening) => taken.listen(0, "127.0.0.1", listening));
     const { port } = taken.address() as AddressInfo;
@@ -342,7 +342,7 @@ describe.concurrent("a project's run", () => {
     const stubborn = await runnerIn(app(`createServer(() => {}).listen(${port}, "127.0.0.1");`)).start();
     expect(stubborn.error).toMatchObject({ category: "port", summary: `Port ${port} is already in use by another program.` });
     expect(stubborn.error!.forPerson).toBeUndefined();
-    // Once people have entered something there, another port would be no cure.
+    // After the person has entered data in the app, another port is no solution: the data belongs to the old one.
     const known = runnerIn(app(`createServer(() => {}).listen(${port}, "127.0.0.1");`), { pageAt: `http://127.0.0.1:${port}` });
     expect((await known.start()).error).toMatchObject({
       forPerson: true,
@@ -350,7 +350,7 @@ describe.concurrent("a project's run", () => {
     });
     taken.close();
 
-    // The API is there first; the page comes later, on a port that nobody was told.
+    // The API starts first. The page follows later, on a port that is not printed.
     const both = runnerIn({
       "package.json": { scripts: { dev: "node api.js & node page.js" } },
       "api.js": `const api = require("node:http").createServer((q, a) => a.end("API is running")); api.listen(0, () => console.log("http://localhost:" + api.address().port));`,
@@ -359,7 +359,7 @@ describe.concurrent("a project's run", () => {
     const { url } = await both.start();
     expect(await (await fetch(url!)).text()).toBe("<h1>Page</h1>");
 
-    // So is a data server with a page about itself, which even says where.
+    // The same with a data server that has its own page and prints its URL.
     const serving = (page: string, after: number) =>
       `setTimeout(() => { const own = require("node:http").createServer((q, a) => { a.setHeader("content-type", "text/html"); a.end(${page}); }); own.listen(0, () => console.log("http://localhost:" + own.address().port)); }, ${after});`;
     const beside = runnerIn({
@@ -370,7 +370,7 @@ describe.concurrent("a project's run", () => {
     });
     expect(await (await fetch((await beside.start()).url!)).text()).toContain("Mine");
 
-    // No script says that there are two programs, and the API has a page of the project's own making, on the port that was meant.
+    // Here no script shows that there are two programs, and the API has a page of its own, on the expected port.
     const started = runnerIn({
       "package.json": { scripts: { dev: "node scripts/start.js" } },
       "web/index.html": "<title>Tasks</title><h1>Mine</h1>",
@@ -381,8 +381,8 @@ describe.concurrent("a project's run", () => {
     expect(await (await fetch((await started.start()).url!)).text()).toContain("Mine");
   });
 
-  test("a restart keeps the port, and Stop ends what went its own way", async () => {
-    // Another run of these tests may be going on beside this one.
+  test("a restart keeps the port, and Stop ends detached processes", async () => {
+    // Unique, since these tests may run several times in parallel.
     const seconds = String(1e7 + process.pid);
     const leaving = `require("node:child_process").spawn("sleep", ["${seconds}"], { detached: true, stdio: "ignore" }).unref();`;
     const runner = runnerIn(app(leaving + answering()));
@@ -393,7 +393,7 @@ describe.concurrent("a project's run", () => {
     expect(stdout.split("\n").filter((line) => !line.startsWith("Z") && line.includes(`sleep ${seconds}`))).toEqual([]);
   });
 
-  test("a flood of output holds nothing up", async () => {
+  test("a flood of output doesn't block the application", async () => {
     const flood = `const line = "x".repeat(99) + "\\n"; for (let at = 0; at < 600; at++) require("node:fs").writeSync(1, line.repeat(1000)); console.log("the last line");`;
     const runner = runnerIn(app(flood + answering()));
     let told = 0;
@@ -414,7 +414,7 @@ describe.concurrent("a project's run", () => {
     expect(longest).toBeLessThan(5_000);
   });
 
-  test("an edit that the server does not show marks the preview as out of date", async () => {
+  test("an edit that the server doesn't reload marks the Preview as outdated", async () => {
     const runner = runnerIn(app(answering()));
     const { updatedAt } = await runner.start();
     const states = vi.fn();
@@ -425,12 +425,12 @@ describe.concurrent("a project's run", () => {
     expect(states).toHaveBeenCalledTimes(1);
   });
 
-  test("projects that start together get ports of their own", async () => {
+  test("projects that start at the same time get different ports", async () => {
     const ports = await Promise.all([1, 2, 3].map(async () => (await runnerIn(app(answering())).start()).port));
     expect(new Set(ports).size).toBe(3);
   });
 
-  test("a React app on Vite is followed through a broken import and back", async () => {
+  test("a React app on Vite reports a broken import, and recovers", async () => {
     const page = (text: string) => `import { useState } from "react";
       import { createRoot } from "react-dom/client";
       ${text}
@@ -453,7 +453,7 @@ describe.concurrent("a project's run", () => {
       },
       { verify: verifyPage },
     );
-    // This repository's own packages stand in for installed ones.
+    // Use this repository's packages instead of installing them.
     const own = join(import.meta.dirname, "../../node_modules");
     for (const name of ["vite", "react", "react-dom", ".bin/vite"])
       symlinkSync(join(own, name), join(runner.dir, "node_modules", name));

@@ -1,4 +1,4 @@
-/** The Preview after somebody sent a form in it: no order is placed twice because a file has changed. */
+/** The Preview after a form was submitted: a reload after a file change must not submit the form again. */
 import { setTimeout as pause } from "node:timers/promises";
 import { app, BaseWindow, type WebContents, WebContentsView } from "electron";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -11,7 +11,7 @@ import { startPageServer } from "../page-server.ts";
 let server: Awaited<ReturnType<typeof startPageServer>>;
 let window: BaseWindow;
 beforeAll(async () => {
-  // The last window's end would end this process too.
+  // Without a listener, closing the last window would quit this process.
   app.on("window-all-closed", () => {});
   app.setPath("userData", newHome());
   server = await startPageServer();

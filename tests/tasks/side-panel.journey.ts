@@ -24,7 +24,7 @@ const button = (page: Page, name: string) => panel(page).getByRole("button", { n
 const tab = (page: Page, name: string) => panel(page).getByRole("tab", { name });
 const widthOf = async (page: Page) => Math.round((await panel(page).boundingBox())!.width);
 
-/** What the canvas in front shows at a place: the paint's opacity, 0 on bare paper. */
+/** The opacity of the visible canvas at a point; 0 without paint. */
 const paintAt = (page: Page, x: number, y: number) =>
   panel(page)
     .locator("canvas:visible")
@@ -42,7 +42,7 @@ async function draw(page: Page, ...points: [number, number][]) {
   await page.mouse.up();
 }
 
-test("the panel opens with its keys, keeps its size, and gets the first one back with the layout", async () => {
+test("the panel opens with its shortcut, keeps its size, and Reset layout restores the default", async () => {
   const { page } = app;
   await page.keyboard.press("Control+Shift+Backslash");
   await tab(page, "New tab").waitFor();
@@ -77,7 +77,7 @@ test("the panel opens with its keys, keeps its size, and gets the first one back
   await panel(page).getByText("Open something in the panel").waitFor();
 });
 
-test("a sketch outlives its tab's time in the background and a reload, and ends with its tab", async () => {
+test("a canvas survives switching tabs and a reload, and is deleted with its tab", async () => {
   const { page } = app;
   await button(page, "Canvas").click();
   await draw(page, [50, 60], [150, 60]);
@@ -103,7 +103,7 @@ test("a sketch outlives its tab's time in the background and a reload, and ends 
   await close();
   await panel(page).getByText("Draw anything here").waitFor();
   expect(await kept()).toBe(0);
-  // Closed by mistake, it can come back.
+  // A canvas that was closed by mistake can be restored.
   await page.getByRole("region", { name: "Notifications" }).getByRole("button", { name: "Undo" }).click();
   await until(async () => expect(await paintAt(page, 100, 60)).toBe(255));
   await button(page, "Save as PNG").click();
@@ -116,14 +116,14 @@ test("a sketch outlives its tab's time in the background and a reload, and ends 
   expect(await kept()).toBe(0);
 });
 
-test("a page's file is told where it went; the key that closes a tab in every browser leaves the window open", async () => {
+test("a download reports its path; Ctrl+W closes a tab but never the window", async () => {
   const { page } = app;
   const server = await startPageServer();
   const address = () => page.getByRole("textbox", { name: "Search or address" });
   await button(page, "Browser").click();
   const link = "<a download=prices.csv href=data:text/csv,1 style='position:fixed;inset:0'>Prices</a>";
   await address().fill(server.page(`<title>Shop</title>${link}`));
-  // The agent may open something in the same tab just now.
+  // The agent navigates the same tab at this moment.
   await page.evaluate(
     ([key, url]) => {
       const { activeId } = JSON.parse(localStorage.getItem(key!)!);
@@ -134,7 +134,7 @@ test("a page's file is told where it went; the key that closes a tab in every br
   await tab(page, "Tea").waitFor();
   await page.keyboard.press("Enter");
   await tab(page, "Shop").waitFor();
-  // In the page itself, and in the bar above a page that is yet to come.
+  // Ctrl+W works in the page itself, and in the address bar of a new tab.
   const { x, y, width, height } = (await panel(page).boundingBox())!;
   await page.mouse.click(x + width / 2, y + height / 2);
   await page.getByText("Saved prices.csv").waitFor();
@@ -142,7 +142,7 @@ test("a page's file is told where it went; the key that closes a tab in every br
   await panel(page).getByText("Open something in the panel").waitFor();
   await button(page, "New tab").click();
   await page.locator("input:focus").waitFor();
-  // Who writes goes on writing, also when the page that asks for an address comes back.
+  // The composer keeps the focus, also when the new tab page appears again.
   const message = page.getByRole("combobox", { name: "Message" });
   await message.press("Control+Shift+Backslash");
   await panel(page).waitFor({ state: "detached" });
@@ -163,7 +163,7 @@ test("a page's file is told where it went; the key that closes a tab in every br
   await tab(page, "Canvas").waitFor({ state: "detached" });
   await page.keyboard.press("Control+w");
   await panel(page).getByText("Open something in the panel").waitFor();
-  // One press too many.
+  // One key press too many must not close anything else.
   await page.keyboard.press("Control+w");
   await button(page, "Canvas").click();
   await tab(page, "Canvas").waitFor();

@@ -5,14 +5,14 @@ import { newPerson, signIn } from "../accounts.ts";
 import { launch } from "../launch.ts";
 import { newNamedTask } from "../new-task.ts";
 
-test("tasks that the page no longer remembers come back from the engine, or the sidebar says why not", async () => {
+test("a lost task list is restored from the engine, or the sidebar says why not", async () => {
   let app = await launch();
   const { home } = app;
   await signIn(app, (await newPerson(app, "ada")).token);
   await newNamedTask(app.page, "Opening hours");
   const task = () => app.page.getByRole("link", { name: "Opening hours" });
   await task().waitFor();
-  // As Chromium does when it can't open its storage on a full disk.
+  // Chromium starts with an empty storage if it can't open its files on a full disk.
   await app.page.evaluate(() => localStorage.clear());
   await app.stop();
   const store = join(home, "config/Velmo Test/agent-store");

@@ -21,7 +21,7 @@ beforeEach(() => model.reset());
 
 const newFolder = async (text: string) =>
   (await app.page.evaluate((text) => velmoDesktop.local.newTaskFolder(text), text)) as string;
-/** Opens the page of a new task. */
+/** Creates a task and opens its page. */
 async function openTask(dir: string) {
   const id = await newTaskIn(app.page, dir);
   await openPageOf(app.page, id);
@@ -37,7 +37,7 @@ async function say(text: string) {
 const becomes = (status: string) => app.page.getByLabel(`Task status: ${status}`).waitFor({ timeout: 40_000 });
 const bash = (command: string) => ({ name: "bash", args: { command, description: `Does ${command.split(" ")[0]}` } });
 
-test("a message is answered step by step, and a step can be stopped", async () => {
+test("an answer appears step by step, and a single step can be stopped", async () => {
   const { page } = app;
   const dir = await newFolder("Steps");
   await openTask(dir);
@@ -71,7 +71,7 @@ test("a message is answered step by step, and a step can be stopped", async () =
   await becomes("Stopped");
 });
 
-test("what the person writes before they say no is answered next, once; Stop ends it too", async () => {
+test("a message written before a refusal is answered next, once, and Stop ends it", async () => {
   await openTask(await newFolder("Refusals"));
   const question = { question: "Which colour?", header: "Colour", options: [{ label: "Red", description: "Warm" }] };
   const refusals = [
@@ -107,7 +107,7 @@ test("what the person writes before they say no is answered next, once; Stop end
   expect(model.work()).toHaveLength(1);
 });
 
-test("trying again tells the agent what was done before the failure", async () => {
+test("a retry tells the agent what was done before the failure", async () => {
   const dir = await newFolder("Failure");
   await openTask(dir);
   const sites = { name: "write", args: { filePath: join(dir, "index.html"), content: "<h1>Shop</h1>" } };
@@ -117,7 +117,7 @@ test("trying again tells the agent what was done before the failure", async () =
   );
   await say("Make a shop");
   await becomes("Failed");
-  // The panel's activity lists the failure too; the chat tells it once.
+  // The error is in the panel's activity, too, but only once in the chat.
   const told = (within: Pick<typeof app.page, "getByText">) => within.getByText("This model is away").count();
   await until(async () => expect((await told(app.page)) - (await told(app.page.getByRole("log")))).toBe(1));
   model.say({ text: "Now it works." });
@@ -133,7 +133,7 @@ test("trying again tells the agent what was done before the failure", async () =
   ]);
   expect(await button("Try again").count()).toBe(0);
 
-  // Half an answer isn't begun anew.
+  // A partial answer is continued, not repeated.
   model.say({ text: "Roses are red", breaksOff: true }, { text: "Violets are blue." });
   await say("Write a poem");
   await becomes("Failed");
@@ -141,7 +141,7 @@ test("trying again tells the agent what was done before the failure", async () =
   await becomes("Completed");
   expect(model.work().at(-1)!.said).toMatch(/Go on from there.*\nRoses are red$/);
 
-  // A summary that the engine makes of a long chat is no answer, and nobody sees its words.
+  // The engine's summary of a long chat isn't an answer, and isn't shown.
   model.say({ text: "Done.", tokens: 5_000_000 }, { text: "Verses, and more", breaksOff: true }, { text: "All is well." });
   await say("Make it longer");
   await becomes("Failed");
@@ -152,7 +152,7 @@ test("trying again tells the agent what was done before the failure", async () =
   expect(heard).not.toContain("Verses, and more");
 });
 
-test("a failure can be tried again while something that the agent has not read stands below it", async () => {
+test("a failure can be retried while an unread message is below it", async () => {
   await openTask(await newFolder("Waiting"));
   let fail = () => {};
   const failing = new Promise<void>((resolve) => {
@@ -175,7 +175,7 @@ test("a failure can be tried again while something that the agent has not read s
   expect(JSON.stringify(model.work().at(-1)!.body.messages)).toContain("In blue");
 });
 
-test("the agent runs a project only with consent for its very commands", { timeout: 200_000 }, async () => {
+test("the agent runs a project only with permission for its exact commands", { timeout: 200_000 }, async () => {
   const dir = await newFolder("Run");
   const other = await newFolder("Other");
   const started = join(dir, "started.txt");
@@ -211,7 +211,7 @@ test("the agent runs a project only with consent for its very commands", { timeo
   await app.page.getByText("It runs.").waitFor({ timeout: 60_000 });
   expect(starts()).toBe(2);
 
-  // What was allowed were other commands, and another folder.
+  // The earlier permission was for other commands and another folder.
   model.say(
     () => {
       scripts("node server.cjs --other");
@@ -230,7 +230,7 @@ test("the agent runs a project only with consent for its very commands", { timeo
   await answer(button("Deny"));
 });
 
-test("a no concerns the call that it was said to, and no other one that waits", async () => {
+test("a refusal applies to its own call, and to no other waiting one", async () => {
   const dir = await newFolder("Several");
   await openTask(dir);
   model.say({ calls: ["one", "two", "three"].map((name) => bash(`mkdir -m 700 ${name}`)) }, { text: "One of three." });
@@ -255,7 +255,7 @@ test("a no concerns the call that it was said to, and no other one that waits", 
   expect(refused).toHaveLength(2);
 });
 
-test("one request is asked at a time, and a helper's counts too", async () => {
+test("only one request is shown at a time, including those of subagents", async () => {
   await openTask(await newFolder("Requests"));
   const options = [
     { label: "Red", description: "Like a rose" },
@@ -280,7 +280,7 @@ test("one request is asked at a time, and a helper's counts too", async () => {
   expect(model.work().at(-1)!.results.join()).toContain("Blue");
 });
 
-test("files go along, and what can't is refused by name", async () => {
+test("files are attached, and unsupported ones are rejected by name", async () => {
   const { page } = app;
   const dir = await newFolder("Files");
   await openTask(dir);
@@ -309,7 +309,7 @@ test("files go along, and what can't is refused by name", async () => {
   await page.getByRole("region", { name: "Sent files" }).getByText("notes.md").waitFor();
   expect(await page.getByRole("list", { name: "Attached files" }).count()).toBe(0);
 
-  // A password is asked about; what stays can be changed.
+  // A message with a password needs a confirmation. After cancelling, the text can be edited.
   page.once("dialog", (dialog) => dialog.dismiss());
   await say("password: hunter22");
   await until(async () => expect(await button("Send").isEnabled()).toBe(true));
@@ -319,7 +319,7 @@ test("files go along, and what can't is refused by name", async () => {
   await page.getByText("Thank you.").waitFor({ timeout: 40_000 });
 });
 
-test("a reply is pinned, and forked into a task of its own; the engine's end is no end of the task", async () => {
+test("a reply is pinned, and forked into a new task; a crash of the engine doesn't end the task", async () => {
   const { page } = app;
   const id = await openTask(await newFolder("Replies"));
   for (const [question, answer] of [
@@ -350,7 +350,7 @@ test("a reply is pinned, and forked into a task of its own; the engine's end is 
   expect(await page.getByText("Second?").count()).toBe(0);
 });
 
-test("the agent is asked to fix what went wrong, and nobody reads the machine's words as theirs", async () => {
+test("the agent is asked to fix an error, and generated messages aren't shown as the person's", async () => {
   const dir = await newFolder("Broken");
   writeFileSync(join(dir, "index.html"), "<!doctype html><title>Shop</title><h1>Shop</h1><script>opn()</script>");
   await openTask(dir);

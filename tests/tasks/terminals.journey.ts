@@ -13,7 +13,7 @@ let app: Running;
 let folder: string;
 const home = newHome();
 
-/** Chooses the folder as a person does: a terminal starts in no other. */
+/** Chooses a folder in the folder dialog: terminals start only in permitted folders. */
 async function choose(dir: string) {
   mkdirSync(dir, { recursive: true });
   await pickFolder(app, dir);
@@ -42,7 +42,7 @@ const shown = async (id: string, text: string) =>
     expect(batches.map(({ data }) => data).join("")).toContain(text);
     return batches;
   });
-/** The programs that a terminal of this test started, by the mark in their environment. */
+/** Processes that a terminal of this test started, found by a variable in their environment. */
 const running = (mark: string) =>
   readdirSync("/proc").filter((name) => {
     try {
@@ -59,7 +59,7 @@ beforeAll(async () => {
   await listen();
 });
 
-test("a shell in a chosen folder, in the person's own environment, redrawn after a reload", async () => {
+test("a shell starts in a chosen folder with the person's environment, and is restored after a reload", async () => {
   expect(await open(home)).toEqual({
     ok: false,
     error: "That folder is not one you opened in Velmo, so a terminal cannot start there.",
@@ -97,7 +97,7 @@ test("a shell in a chosen folder, in the person's own environment, redrawn after
   expect(await list()).toEqual([]);
 });
 
-test("what runs in a terminal ends with it, and all of them with the application", async () => {
+test("processes end with their terminal, and all terminals with the application", async () => {
   const shell = await openShell();
   await type(shell, "MARK=one sleep 1000 & MARK=one sleep 1000\r");
   await until(() => expect(running("one")).toHaveLength(2));

@@ -41,7 +41,7 @@ async function choose(title: string, item: string) {
   await app.page.getByRole("menuitem", { name: item, exact: true }).click();
 }
 
-test("workspaces are found, kept at the top, renamed, shared and removed from one list", async () => {
+test("workspaces are searched, pinned, renamed, shared and removed in one list", async () => {
   const { page } = app;
   await goTo(page, "/workspaces");
   await until(async () => expect(await rows().count()).toBe(4));
@@ -65,14 +65,14 @@ test("workspaces are found, kept at the top, renamed, shared and removed from on
   await page.getByText("Workspace removed from list").waitFor();
   await until(async () => expect(await rows().count()).toBe(3));
 
-  // Opened again by its link, it is listed again.
+  // Opening a removed workspace by its link adds it to the list again.
   await goTo(page, `/workspace/${ids.get("Supplier portal")}`);
   await page.getByRole("heading", { name: "Supplier portal" }).waitFor();
   await goTo(page, "/workspaces");
   await until(async () => expect(await rows().count()).toBe(4));
 });
 
-test("the palette finds a word inside a chat and opens that message", async () => {
+test("the command palette finds a word in a chat and opens the message", async () => {
   const { page } = app;
   await page.keyboard.press("Control+k");
   await page.getByRole("combobox").fill("sourdough");
@@ -81,7 +81,7 @@ test("the palette finds a word inside a chat and opens that message", async () =
   await page.getByText("The sourdough needs feeding.").last().waitFor();
 });
 
-test("a file of a message is saved where the person wants it, and cancelling is silent", async () => {
+test("an attachment is saved where the person chooses, and cancelling shows no error", async () => {
   const { page } = app;
   const workspace = (await ada.account.openBrimlo(ids.get("Kitchen rota")!)) as unknown as RpcStub<Workspace>;
   const file = { mimeType: "text/plain", content: new TextEncoder().encode("Flour, water, salt"), name: "dough.txt" };
@@ -97,12 +97,12 @@ test("a file of a message is saved where the person wants it, and cancelling is 
   await dialog.getByRole("textbox").fill(target);
   await dialog.getByRole("button", { name: "Save" }).click();
   await until(() => expect(readFileSync(target, "utf8")).toBe("Flour, water, salt"));
-  // Only what was saved is told.
+  // Only the successful save shows a toast.
   const told = page.getByRole("region", { name: "Notifications" }).getByRole("listitem");
   await until(async () => expect(await told.allTextContents()).toEqual([expect.stringContaining("Saved")]));
 });
 
-test("an ordinary browser has its own frame, which folds and gives way in a narrow window", async () => {
+test("an ordinary browser has its own sidebar, which folds in a narrow window", async () => {
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   onTestFinished(() => browser.close());
   const page = await browser.newPage({ viewport: { width: 1200, height: 760 } });
@@ -125,7 +125,7 @@ test("an ordinary browser has its own frame, which folds and gives way in a narr
   await sidebar.waitFor({ state: "detached" });
 });
 
-test("a search bears a blank at its end, and says when it left older workspaces out", async () => {
+test("a search ignores trailing spaces, and says if older workspaces were omitted", async () => {
   const { page } = app;
   await goTo(page, "/workspaces");
   await page.getByLabel("Search workspaces").fill("Old menu ");
@@ -142,7 +142,7 @@ test("a search bears a blank at its end, and says when it left older workspaces 
   await page.getByRole("dialog", { name: "Command palette" }).getByText(limit).waitFor();
 });
 
-test("of hundreds of workspaces those near are drawn, wherever the person scrolls", async () => {
+test("only visible rows of hundreds of workspaces are rendered, at every scroll position", async () => {
   const { page } = app;
   await page.goto("http://velmo-app.localhost/workspaces");
   const oldest = rows()
@@ -158,7 +158,7 @@ test("of hundreds of workspaces those near are drawn, wherever the person scroll
   await oldest.hover();
   expect(await rows().count()).toBe(204);
 
-  // Another search is read from its beginning.
+  // Another search starts at the top of the list.
   await page.getByLabel("Search workspaces").fill("draft");
   await until(async () => expect(await rows().count()).toBeLessThan(100));
   expect(
@@ -168,7 +168,7 @@ test("of hundreds of workspaces those near are drawn, wherever the person scroll
   ).toBeGreaterThan(0);
 });
 
-test("whoever has no workspace yet begins with a template", async () => {
+test("a person without workspaces can start with a template", async () => {
   const zoe = await newPerson(app, "zoe");
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   onTestFinished(async () => {
@@ -183,7 +183,7 @@ test("whoever has no workspace yet begins with a template", async () => {
   await page.getByRole("link", { name: "Open featured blueprint Checklist" }).click();
   await page.getByRole("button", { name: "Create App" }).click();
   const checklist = page.frameLocator("iframe");
-  // Without a press in the app, the keyboard goes back to the message.
+  // Without a click in the app, the focus returns to the message composer.
   await checklist.getByLabel("To do").click();
   await page.keyboard.type("Order flour\n");
   await checklist.getByRole("checkbox", { name: "Done: Order flour" }).click();

@@ -28,7 +28,7 @@ function folder(app: Running, name: string, files: Record<string, string> = {}) 
   return dir;
 }
 
-/** Answers the dialog that an action opens, and gives the action's answer. */
+/** Clicks a button in the dialog that an action opens, and returns the action's result. */
 async function answering(app: Running, action: Promise<unknown>, dialog: string | RegExp, button: string) {
   const page = await app.dialog(dialog);
   await page.getByRole("button", { name: button }).click();
@@ -37,7 +37,7 @@ async function answering(app: Running, action: Promise<unknown>, dialog: string 
 const openFolder = (app: Running, dir: string) =>
   answering(app, act(app, "folder:open", { dir }), "Let Velmo Code work in this folder?", "Allow");
 
-test("a folder is worked in only after a yes, which is remembered", async () => {
+test("a folder is used only with permission, which is remembered", async () => {
   let app = await launch();
   const shop = folder(app, "shop");
   const question = "Let Velmo Code work in this folder?";
@@ -53,7 +53,7 @@ test("a folder is worked in only after a yes, which is remembered", async () => 
   await app.stop();
 });
 
-test("a dev server that a killed shell left running is ended by the next one", async () => {
+test("a dev server that survived a killed shell is ended by the next start", async () => {
   const first = await launch();
   const server = `require("node:http").createServer((q, a) => a.end("<title>Shop</title>Hello")).listen(process.env.PORT, "127.0.0.1")`;
   const shop = folder(first, "shop", {
@@ -87,13 +87,13 @@ describe("a task in a folder", () => {
   const page = (text: string) =>
     `<!doctype html><html lang="en"><title>Shop</title><meta name="viewport" content="width=device-width"><h1>${text}</h1></html>`;
 
-  /** No model answers at once: a turn has begun for everybody before it changes anything. */
+  /** Delays the model's answer: all parts must know that the turn has begun before it changes anything. */
   const thinks = (turn: Turn) => async () => {
     await pause(2_000);
     return turn;
   };
 
-  /** A task of the engine, open in the window. */
+  /** Opens a task of the engine in the window. */
   async function open(dir: string) {
     const task = await openTask(engineOf(app), dir);
     await act(app, "session:focus", { id: task.id, dir });
@@ -127,7 +127,7 @@ describe("a task in a folder", () => {
     await model?.close();
   });
 
-  test("moves the window from its plan to the running page, and is reminded of a plan that it skipped", {
+  test("switches the window from the plan to the running page, and reminds the agent of a skipped plan", {
     timeout: 200_000,
   }, async () => {
     const shop = folder(app, "shop");
@@ -141,7 +141,7 @@ describe("a task in a folder", () => {
     );
     await task.say("Make me a page.");
     await until(async () => expect((await shown(app)).phase.current).toBe("ready"), 100_000);
-    // The instructions that ship with the application reach the model, without the manuals this request has no use for.
+    // The model receives the application's instructions, without the sections that this request doesn't need.
     const told = JSON.stringify(model.work()[0]?.body.messages);
     expect(told).toContain("# Building with someone in Velmo");
     expect(told).not.toContain("## Apps that people install");
@@ -161,7 +161,7 @@ describe("a task in a folder", () => {
     expect(await second.reminders()).toBe(0);
   });
 
-  test("that is stopped gets no run at its end, and its changes are still listed", async () => {
+  test("starts no app after Stop, and still lists its changes", async () => {
     const blog = folder(app, "blog");
     await openFolder(app, blog);
     const task = await open(blog);
@@ -179,8 +179,8 @@ describe("a task in a folder", () => {
     expect((await shown(app)).runner).toBeNull();
   });
 
-  test("runs the project through the agent's tool, and stopping it ends the install that it began", async () => {
-    // A package that never arrives: the install waits for it as long as it lives.
+  test("runs the project with the agent's tool, and Stop ends a running install", async () => {
+    // A download that never ends: the install waits for it until it is stopped.
     const waiting: Socket[] = [];
     const registry = createServer((request) => waiting.push(request.socket));
     await new Promise<void>((resolve) => registry.listen(0, "127.0.0.1", resolve));
@@ -204,7 +204,7 @@ describe("a task in a folder", () => {
     registry.close();
   });
 
-  test("runs nothing unasked that the agent wrote while it called", async () => {
+  test("never runs code without permission that the agent wrote during the call", async () => {
     const dir = folder(app, "plain", { "index.html": page("Hello") });
     await openFolder(app, dir);
     const task = await open(dir);
@@ -212,7 +212,7 @@ describe("a task in a folder", () => {
     const run = { name: "velmo_preview_run", args: { directory: dir } };
     const manifest = JSON.stringify({ scripts: { dev: `touch '${ran}'` } });
     model.reset();
-    // A page that is only shown needs no word, and is a program a moment later.
+    // Showing a static page needs no permission. After the next change, the project is a program.
     model.say({ calls: [run, write(join(dir, "package.json"), manifest)] }, { text: "Done." });
     await task.say("Show it.");
     await until(() => expect(model.work()).toHaveLength(2), 40_000);
@@ -220,7 +220,7 @@ describe("a task in a folder", () => {
     expect(existsSync(ran)).toBe(false);
   });
 
-  test("is followed to a new engine when another account signs in", async () => {
+  test("continues in a new engine when another account signs in", async () => {
     await signIn("bob");
     await startEngine();
     const shop = folder(app, "shop");

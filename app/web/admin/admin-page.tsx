@@ -13,12 +13,12 @@ import "./admin.css";
 
 const TABS = { users: "Users", general: "General", gatekeepers: "Connectors", formats: "Formats", sites: "Sites" };
 
-/** The page of `/admin`: what the people who run the deployment decide for everybody on it. */
+/** The page of `/admin`: settings and accounts of the whole deployment, for administrators. */
 export function AdminPage() {
   useDocumentTitle("Admin");
   const { isAdmin, admin, settings, failed, reload } = useAdmin();
   const [tab, setTab] = useState("users");
-  // Here, so that it outlasts a look at another tab.
+  // Called here and not in the tab, so that unsaved text survives a change of tabs.
   const texts = useTextSettings(admin, settings);
 
   if (!isAdmin)

@@ -12,7 +12,7 @@ type Props = {
   onRenewal: (on: boolean) => Promise<void>;
 };
 
-/** What all accounts come to, and whether payments and AI work. */
+/** Totals over all accounts, and whether payments, webhooks and the AI provider work. */
 export function BillingHealth({ list, billing, billingError, onRenewal }: Props) {
   const { users, totalUsers, paidUsers, dailyAiLimitPerUser: free = 0 } = list;
   const limited = users.filter(({ dailyAiLimit }) => dailyAiLimit > 0);

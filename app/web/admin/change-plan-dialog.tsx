@@ -8,15 +8,15 @@ import { decide, firstDate, lastDate, PLAN_IDS, type PlanChoice, presentChoice }
 
 type Props = {
   user: AdminUser;
-  /** Other accounts with the same address. */
+  /** Other accounts with the same e-mail address. */
   others: readonly AdminUser[];
   onClose: () => void;
-  /** Rejects when the plan did not change. */
+  /** Rejects if the plan wasn't changed. */
   onApply: (plan: PlanId, change: PlanChange) => Promise<void>;
 };
 const SUBSCRIBED = ["renewing", "cancelling", "payment_failed"];
 
-/** Gives one account another plan. What will happen stands above the button that does it. */
+/** Changes the plan of one account. A sentence above the button says what will happen. */
 export function ChangePlanDialog({ user, others, onClose, onApply }: Props) {
   const { username, email, plan, subscription } = user;
   const [choice, setChoice] = useState(() => presentChoice(user, Date.now()));

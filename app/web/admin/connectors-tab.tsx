@@ -18,7 +18,7 @@ const withVendor = (vendorId: string, changes: (vendor: ResourceVendor) => Parti
   ),
 });
 
-/** Which outside services people can connect, and what of each. */
+/** Which external services, and which of their resources, people can connect. */
 export function ConnectorsTab({ admin, settings, reload }: Admin) {
   const choices = useChoices(reload);
   const { resourceVendors } = settings;
@@ -151,7 +151,7 @@ function Connector({ admin, vendor, choices }: Props) {
   );
 }
 
-/** The whole line is the switch's label, so that a press anywhere turns it once. */
+/** The whole row is the switch's `<label>`: a click anywhere toggles the switch once. */
 function Line({
   name,
   className,

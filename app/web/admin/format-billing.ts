@@ -1,4 +1,4 @@
-/** What the server knows of plans and payments, in words. */
+/** Formats plans, payments and provider incidents of the user list as text. */
 import type { AdminUser, ProviderIncident, UserList } from "../../../server-api/index.ts";
 
 const DAY = 24 * 60 * 60_000;
@@ -7,7 +7,7 @@ const withoutYear = format({ day: "numeric", month: "short" });
 const withYear = format({ day: "numeric", month: "short", year: "numeric" });
 const whole = format({ dateStyle: "medium", timeStyle: "short" });
 
-/** The year stands there only when it isn't this one. */
+/** Omits the current year. */
 export const shortDate = (time: number) =>
   (new Date(time).getFullYear() === new Date().getFullYear() ? withoutYear : withYear).format(time);
 export const fullDate = (time: number) => withYear.format(time);
@@ -18,7 +18,7 @@ type Line = { text: string; tone: Tone; title?: string };
 
 export const methodLabel = (method: string) => (method === "password" ? "password" : "Google / OAuth");
 
-/** How the plan was come by; null where there is nothing to say. */
+/** How the account got its plan and when the plan ends; null if neither is worth mentioning. */
 export function renewalLine({ plan, renewal }: AdminUser): string | null {
   if (!renewal || plan === "Free") return null;
   const { kind, endsAt } = renewal;
@@ -47,7 +47,7 @@ function subscriptionLine({ state, renewsAt, endsAt }: NonNullable<AdminUser["su
   return { text: "Subscription checkout started", tone: "soft" };
 }
 
-/** The newest payment, then the subscription, then what went wrong with it. */
+/** In this order: newest payment, subscription, problems with the subscription. */
 export function paymentLines({ payment, subscription }: AdminUser): Line[] {
   const lines: Line[] = [];
   if (payment) lines.push({ ...(PAYMENTS[payment.state] ?? { text: "Checkout started", tone: "soft" }), title: payment.linkId });
@@ -65,7 +65,7 @@ const REASONS: Record<string, string> = {
   bad_key: "OpenRouter rejected the deployment's API key (OPENROUTER_API_KEY)",
   rate_limited: "OpenRouter rate-limited the deployment",
 };
-/** The newest time that the AI provider refused. */
+/** The newest error of the AI provider. */
 export function incidentLine(incidents: readonly ProviderIncident[] = [], now = Date.now()): Line | null {
   const last = incidents.at(-1);
   if (!last) return null;
@@ -94,7 +94,7 @@ const OUTCOMES: Record<string, string> = {
   stale_subscription: "an older subscription ended; the team keeps its plan",
   not_applicable: "nothing for this account",
 };
-/** The payment provider's newest report; null for a server that gets none. */
+/** The newest webhook from the payment provider; null if the server receives none. */
 export function webhookLine(webhooks: UserList["razorpayWebhooks"], publicAddress: string): Line | null {
   if (!webhooks) return null;
   const last = webhooks.at(-1);

@@ -28,7 +28,7 @@ import type { Admin } from "./use-admin.ts";
 type Candidate = { id: string; title: string; declared?: OutputName };
 type Change = (work: (admin: AdminStub) => PromiseLike<void>) => void;
 
-/** What can become a format: the recommended templates, then the person's own. */
+/** Templates that can become a standard format: featured templates first, then the administrator's own. */
 const candidatesFor = defineQuery(
   async (api: AccountStub): Promise<Candidate[]> => {
     const [featured, own] = await Promise.all([api.listFeaturedBlueprints(), api.listOwnBlueprints()]);
@@ -40,7 +40,7 @@ const candidatesFor = defineQuery(
 );
 const isOffered = ({ enabled, output, missing }: AdminFormatEntry) => enabled && output && !missing;
 
-/** The templates that are offered by name wherever people start something. */
+/** The standard formats: templates that are offered by name wherever a task or workspace is created. */
 export function FormatsPanel({ admin, settings, reload }: Admin) {
   const { authenticatedApi } = useAuthenticatedApi();
   const { value: known = [] } = useQuery(candidatesFor, authenticatedApi);
@@ -51,7 +51,7 @@ export function FormatsPanel({ admin, settings, reload }: Admin) {
   const candidates = known.filter(({ id }) => !formats.some(({ blueprintId }) => blueprintId === id));
   const offered = formats.filter(isOffered);
 
-  /** One after the other: a press that leaves a field comes while that one is being kept, and counts too. */
+  /** Queues changes. A click outside a field saves that field and may trigger a second change: both must be applied. */
   const change: Change = (work) => {
     setUnderWay((count) => count + 1);
     last.current = last.current.then(async () => {
@@ -162,7 +162,7 @@ function FormatIcon({ name }: { name?: string }) {
 type EntryProps = {
   entry: AdminFormatEntry;
   open: boolean;
-  /** Something is being kept: the fields show in a moment what holds then. */
+  /** A change is being saved: the fields show the new values after the reload. */
   busy: boolean;
   onToggle: () => void;
   change: Change;
@@ -321,7 +321,7 @@ function Group({ title, help, children }: { title: string; help: string; childre
   );
 }
 
-/** Keeps what was typed when the person leaves it; Escape takes it back. */
+/** A text field that saves on blur. Escape restores the saved text. */
 function KeptField({
   label,
   shown,
@@ -343,9 +343,9 @@ function KeptField({
   const typed = text.trim();
   function keep() {
     if (typed === shown.trim()) return;
-    // An emptied field shows what holds again, also when that is what it showed before.
+    // An emptied field shows the default again, even if the default was shown before.
     if (!typed) setText(shown);
-    // The next field gets the focus first: while this one is kept, it couldn't.
+    // Delayed, so that the next field gets the focus first: saving disables the fields, and a disabled field can't be focused.
     setTimeout(() => onKeep(typed));
   }
   function press(event: KeyboardEvent<HTMLInputElement>) {

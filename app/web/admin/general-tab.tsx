@@ -37,7 +37,7 @@ const number = new Intl.NumberFormat();
 
 type Props = { admin: AdminStub; texts: TextSections; logoUrl: string | null };
 
-/** How the deployment looks, and what it tells people and agents. */
+/** Name, logo, colours, banner, announcement and agent instructions of the deployment. */
 export function GeneralTab({ admin, texts, logoUrl }: Props) {
   const { siteName, accentColor, banner, announcement, instanceInstructions } = texts;
   return (
@@ -142,7 +142,7 @@ export function GeneralTab({ admin, texts, logoUrl }: Props) {
   );
 }
 
-/** One thing to decide: its words at the left, what it is at the right, and below that the way to keep it. */
+/** One setting: its title and help on the left, its controls on the right. */
 function Sheet({ title, help, children }: { title: string; help: ReactNode; children: ReactNode }) {
   const heading = useId();
   return (
@@ -199,7 +199,7 @@ function Part<Value extends string | { text: string; color: string }>({
         </Notice>
       )}
       <div className="flex min-h-8 items-center gap-2">
-        {/* Filled only where there is something to save: one thing to do next. */}
+        {/* Primary only with unsaved changes, so that the page highlights one next step. */}
         <Button variant={changed ? "primary" : "secondary"} busy={saving} disabled={!changed || excess > 0} onClick={save}>
           Save
         </Button>
@@ -324,7 +324,7 @@ function Logo({ admin, url }: { admin: AdminStub; url: string | null }) {
           disabled={busy !== null}
           onChange={(event) => {
             const file = event.currentTarget.files?.[0];
-            // The same picture can be chosen again.
+            // Without this, choosing the same image again fires no `change` event.
             event.currentTarget.value = "";
             choose(file);
           }}

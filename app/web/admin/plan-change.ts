@@ -1,4 +1,4 @@
-/** What an administrator may decide about one account's plan, and how it is said. */
+/** Validates an administrator's change of one account's plan, and describes its effect. */
 import type { AdminUser, PlanChange, PlanChangeResult, PlanId } from "../../../server-api/index.ts";
 import { planName } from "../billing/plan.ts";
 import { fullDate, methodLabel, shortDate } from "./format-billing.ts";
@@ -12,7 +12,7 @@ export type PlanChoice = {
   plan: PlanId;
   kind: "grant" | "payment";
   end: "period" | "date" | "none";
-  /** Year, month and day, as a date field has them. */
+  /** As `YYYY-MM-DD`, the value of a date input. */
   date: string;
 };
 
@@ -21,7 +21,7 @@ export function dateText(time: number): string {
   const date = new Date(time);
   return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`;
 }
-/** The last moment of the day, on this computer's clock; null for no whole date. */
+/** 23:59:59.999 of that day in local time; null for an incomplete date. */
 function endOfDay(text: string): number | null {
   const [, year, month, day] = (/^(\d{4})-(\d\d)-(\d\d)$/.exec(text) ?? []).map(Number);
   return year ? new Date(year, month! - 1, day, 23, 59, 59, 999).getTime() : null;
@@ -29,7 +29,7 @@ function endOfDay(text: string): number | null {
 export const firstDate = (now: number) => dateText(now + DAY);
 export const lastDate = (now: number) => dateText(now + LONGEST);
 
-/** Begins with what holds now, so that another plan alone changes neither its end nor what it is. */
+/** Starts with the present end date and kind, so that choosing another plan changes only the plan. */
 export function presentChoice({ plan, renewal }: AdminUser, now: number): PlanChoice {
   const named = PLAN_IDS.find((id) => planName(id) === plan) ?? "free";
   const isOwn = renewal?.kind === "manual" || renewal?.kind === "one_time";
@@ -42,7 +42,7 @@ export function presentChoice({ plan, renewal }: AdminUser, now: number): PlanCh
   };
 }
 
-/** When the plan ends: null for never, undefined while no date is given. */
+/** When the plan ends: null for never, undefined if the date is missing. */
 function endOf({ end, date }: PlanChoice, now: number): number | null | undefined {
   if (end === "none") return null;
   return end === "period" ? now + PERIOD : (endOfDay(date) ?? undefined);
@@ -51,7 +51,7 @@ function endOf({ end, date }: PlanChoice, now: number): number | null | undefine
 type Decision =
   { ok: true; summary: string; change: Pick<PlanChange, "kind" | "endsAt"> } | { ok: false; problem: string; harmless?: true };
 
-/** What would be done at this moment, in a sentence, or why it can't be. */
+/** Returns a sentence about what the change would do now, or why it can't be made. */
 export function decide({ username, plan }: AdminUser, choice: PlanChoice, now: number): Decision {
   if (choice.plan === "free") {
     if (plan === "Free") return { ok: false, problem: `${username} is already on Free.`, harmless: true };
@@ -62,7 +62,7 @@ export function decide({ username, plan }: AdminUser, choice: PlanChoice, now: n
   if (endsAt === null && choice.kind === "payment") return refuse("A recorded payment needs an end date, as a bought plan has.");
   if (endsAt === undefined) return refuse("Pick an end date.");
   if (endsAt !== null && endsAt <= now) return refuse("The end date has to be in the future.");
-  // The last day that is offered counts to its end.
+  // The last selectable day is valid until its end.
   if (endsAt !== null && endsAt > endOfDay(lastDate(now))!) return refuse("The end date can be at most three years away.");
   const until = endsAt === null ? "with no end date" : `until ${fullDate(endsAt)}`;
   const as = choice.kind === "payment" ? "a payment received" : "a complimentary grant";

@@ -11,11 +11,11 @@ const publishedSites = defineQuery((admin: AdminStub): PromiseLike<PublishedSite
   what: "sites",
   freshFor: 0,
 });
-/** What is asked about a site, or changes: why it is suspended, or under which domains it is shown. */
+/** The open dialog: the reason for a suspension, or the site's domains. */
 type Question = { site: PublishedSite; about: "reason" | "domains" };
 const keyOf = ({ site, about }: Question) => `${site.slug} ${about}`;
 
-/** The apps that people publish as websites: whether they may, and which of them are shown. */
+/** Published websites: whether publishing is allowed, and which sites are online. */
 export function SitesPanel({ admin, settings, reload }: Admin) {
   const { available, domain, disabled } = settings.sites ?? {};
   const choices = useChoices(reload);
@@ -70,10 +70,10 @@ function PublishedSites({ admin }: { admin: AdminStub }) {
   const { value: sites, failed, reload } = useQuery(publishedSites, admin);
   const [changing, setChanging] = useState<Question | null>(null);
   const [question, setQuestion] = useState<Question | null>(null);
-  /** Answers that the server hasn't taken: the question comes again with them. */
+  /** Texts that the server rejected, by site and question: the dialog opens again with them. */
   const untaken = useRef(new Map<string, string>());
 
-  /** Whatever comes of it, the list says afterwards how things stand. */
+  /** Reloads the list afterwards, also after a failure. */
   async function change(what: Question, work: () => Promise<void>, done: string, failure: string) {
     setChanging(what);
     try {
@@ -99,7 +99,7 @@ function PublishedSites({ admin }: { admin: AdminStub }) {
     const wanted = new Set(answer.split(",").flatMap((piece) => domainIn(piece.trim()) || []));
     const present = site.domains ?? [];
     async function send() {
-      // None goes before all others are there: a refusal leaves the site under the names that it has.
+      // Add all new domains before removing old ones: if the server rejects one, the site keeps its present domains.
       for (const domain of wanted) if (!present.includes(domain)) await admin.setSiteDomain(site.slug, domain, true);
       for (const domain of present) if (!wanted.has(domain)) await admin.setSiteDomain(site.slug, domain, false);
     }
@@ -206,7 +206,7 @@ function PublishedSites({ admin }: { admin: AdminStub }) {
   );
 }
 
-/** A domain as the server keeps it, however it was written: with a port, a dot at its end, or an umlaut. */
+/** Normalizes a domain as the server stores it: without port or trailing dot, and with umlauts in Punycode. */
 function domainIn(text: string): string {
   const address = text && URL.parse(`http://${text}`);
   return address ? address.hostname.replace(/\.$/, "") : text;

@@ -12,8 +12,8 @@ const settingsOf = defineQuery((admin: AdminStub): PromiseLike<AdminSettings> =>
 });
 
 /**
- * The administration object of the present session, and the settings that it gave. A reconnect brings another object; what the
- * page shows stays, and what was typed there.
+ * The administration stub of the current session, and the settings. After a reconnect the stub is replaced, while the settings on screen
+ * and unsaved text stay.
  */
 export function useAdmin() {
   const { authenticatedApi: api, isAdmin } = useAuthenticatedApi();
@@ -25,15 +25,15 @@ export function useAdmin() {
   }, [admin]);
   return { isAdmin, admin, settings, failed, reload };
 }
-/** What a part of the page works with, once the settings are there. */
+/** Props of the tabs, once the settings are loaded. */
 export type Admin = { admin: AdminStub; settings: AdminSettings; reload: () => Promise<void> };
 
-/** Shows what the server has kept, without asking it again. */
+/** Updates the cached settings after a save, without another request. */
 export const keepSettings = (change: (settings: AdminSettings) => AdminSettings) => settingsOf.update([], change);
 
 /**
- * Choices that take effect at once: each is shown as soon as it is made, and is what the server says again when it could not be
- * kept. `key` tells them apart; one that is on its way can't be changed.
+ * State of choices that are saved immediately. A new value is shown while it is being saved; if saving fails, the server's value is shown
+ * again. `key` identifies the choice, which can't be changed while it is being saved.
  */
 export function useChoices(reload: () => Promise<void>) {
   const [pending, setPending] = useState<ReadonlyMap<string, string | boolean>>(new Map());

@@ -7,7 +7,7 @@ import { defineSetting } from "../foundation/setting.ts";
 import { addToast } from "../ui/index.ts";
 import { keepSettings } from "./use-admin.ts";
 
-/** What is written first and saved then. */
+/** Settings that are edited as a draft and then saved with a button. */
 type Texts = Pick<AdminSettings, "siteName" | "accentColor" | "banner" | "announcement" | "instanceInstructions">;
 type Name = keyof Texts;
 type Saving<Value> = { send: (admin: AdminStub, value: Value) => PromiseLike<void>; done: string; failure: string };
@@ -48,7 +48,7 @@ const EMPTY: Texts = {
 };
 const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);
 
-/** What is written, and what the server had when that began. */
+/** `value` is the unsaved text; `from` is the server's value when editing began. */
 type Draft<Value> = { value: Value; from: Value };
 type Drafts = { [Each in Name]?: Draft<Texts[Each]> };
 const unsavedTexts = defineSetting<Drafts>("velmo:admin-texts", (stored) => (stored ? JSON.parse(stored) : {}), {
@@ -57,9 +57,9 @@ const unsavedTexts = defineSetting<Drafts>("velmo:admin-texts", (stored) => (sto
 
 export type Section<Value> = {
   value: Value;
-  /** It isn't what the server has. */
+  /** Whether the draft differs from the server's value. */
   changed: boolean;
-  /** What somebody else has saved since this one was begun; undefined for nothing. */
+  /** The value that another administrator saved after this draft was begun; undefined if there is none. */
   theirs: Value | undefined;
   saving: boolean;
   set: (value: Value) => void;
@@ -68,12 +68,12 @@ export type Section<Value> = {
 };
 export type TextSections = { [Each in Name]: Section<Texts[Each]> };
 
-/** The texts as the server has them, with what was changed here and isn't saved. */
+/** The server's texts, merged with this administrator's unsaved changes. */
 export function useTextSettings(admin: AdminStub | null | undefined, settings: Texts = EMPTY): TextSections {
   const [drafts, setDrafts] = useState(unsavedTexts.get);
   const [saving, setSaving] = useState<readonly Name[]>([]);
   useEffect(() => {
-    // A colour is only tried: that ends with the page.
+    // The accent colour is only previewed: its draft isn't stored.
     const { accentColor: _, ...texts } = drafts;
     unsavedTexts.set(texts);
   }, [drafts]);
@@ -91,11 +91,11 @@ export function useTextSettings(admin: AdminStub | null | undefined, settings: T
       try {
         const now = (await admin.getSettings())[name] as Texts[Each];
         keepSettings((held) => ({ ...held, [name]: now }));
-        // Somebody else's text is shown first, and replaced when this is saved again.
+        // Another administrator has changed the text: show that version first. Saving again overwrites it.
         if (!same(now, saved) && !same(now, value)) return;
         await send(admin, value);
         keepSettings((now) => ({ ...now, [name]: value }));
-        // What was typed meanwhile stays, and changes what was just saved.
+        // Text typed while the request ran stays as a new draft.
         setDrafts((now) => {
           const typed = now[name] ? now[name].value : saved;
           return { ...now, [name]: same(typed, value) ? undefined : { value: typed, from: value } };
@@ -129,7 +129,7 @@ export function useTextSettings(admin: AdminStub | null | undefined, settings: T
   return sections;
 }
 
-/** Dresses the studio in the accent that is being tried, until it is saved or the page is left. */
+/** Previews an unsaved accent colour in the whole studio, until the colour is saved or the page is left. */
 function useAccentPreview(saved: string | null, { value, changed }: Section<string>) {
   const left = useRef(saved);
   useEffect(() => {

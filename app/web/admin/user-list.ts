@@ -8,7 +8,7 @@ const UNPAID = ["not_paid", "not_checked"];
 const SUBSCRIBED = ["renewing", "cancelling", "payment_failed"];
 const KINDS = { manual: "grant", one_time: "purchase", app_store: "app_store" } as const;
 
-/** Money went wrong, or nobody knows whether it did. */
+/** A payment failed, or its state is unknown. */
 export const needsAttention = ({ loadFailed, payment, subscription }: AdminUser): boolean =>
   loadFailed === true ||
   payment?.state === "paid_not_granted" ||
@@ -33,7 +33,7 @@ function usageOf({ dailyAiRequests: used, dailyAiLimit: limit }: AdminUser): str
   return limit > 0 && used >= 0.8 * limit ? ["active", "near_limit"] : ["active"];
 }
 
-/** The accounts of the deployment. The server gives them by e-mail address. */
+/** Search, filters and sort orders of the user table. The server returns accounts sorted by e-mail address. */
 export const userList = defineList({
   words: ({ username, email, payment, subscription }: AdminUser) => [username, email, payment?.linkId, subscription?.id],
   filters: {
@@ -45,7 +45,7 @@ export const userList = defineList({
   },
   orders: {
     email: () => 0,
-    // Whoever never bought anything comes last.
+    // Accounts without a purchase come last.
     recent_checkout: (a, b) => (b.lastCheckoutAt ?? 0) - (a.lastCheckoutAt ?? 0),
     usage: (a, b) => b.dailyAiRequests - a.dailyAiRequests,
     plan: (a, b) => RANKS.indexOf(b.plan) - RANKS.indexOf(a.plan),
@@ -53,7 +53,7 @@ export const userList = defineList({
 });
 export type UserFilter = "plan" | "billing" | "signIn" | "verified" | "usage";
 
-/** What each filter offers; the first lets everybody through. */
+/** The choices of each filter; the first choice matches every account. */
 export const FILTERS: Record<UserFilter, { label: string; choices: Record<string, string> }> = {
   plan: {
     label: "Plan",

@@ -7,7 +7,7 @@ const COLORS: Record<Tone, string> = { good: "text-good", warn: "text-warn", bad
 
 type Props = { users: readonly AdminUser[]; onChange: (user: AdminUser) => void };
 
-/** One page of accounts. */
+/** One page of the user list. */
 export function UserTable({ users, onChange }: Props) {
   return (
     <table className="admin-table">
@@ -61,7 +61,7 @@ function UserRow({ user, onChange }: { user: AdminUser; onChange: Props["onChang
         </span>
       </td>
       <td>
-        {/* An older server finds an account only by its address. */}
+        {/* Older servers return no id and find accounts by e-mail address only. */}
         <Button
           size="small"
           aria-label={`Change plan for ${username}`}

@@ -25,7 +25,7 @@ const billingSettings = defineQuery((admin: AdminStub): PromiseLike<BillingSetti
 const NOBODY: readonly AdminUser[] = [];
 const entriesOf = <Key extends string>(record: Record<Key, string>) => Object.entries(record) as [Key, string][];
 
-/** Stands beside the tabs. */
+/** The refresh button beside the tabs. */
 export function RefreshUsers({ admin }: { admin: AdminStub }) {
   const { loading, reload } = useQuery(listOfUsers, admin);
   const billing = useQuery(billingSettings, admin);
@@ -46,7 +46,7 @@ export function RefreshUsers({ admin }: { admin: AdminStub }) {
   );
 }
 
-/** Every account of the deployment, with what it pays, and the way to put its plan right. */
+/** Every account with its plan and payments, and a button to change the plan. */
 export function UsersPanel({ admin }: { admin: AdminStub }) {
   const { value: known, failed, error, reload } = useQuery(listOfUsers, admin);
   const billing = useQuery(billingSettings, admin);
@@ -56,7 +56,7 @@ export function UsersPanel({ admin }: { admin: AdminStub }) {
 
   async function changePlan(before: AdminUser, plan: PlanId, change: PlanChange) {
     const { email, username, id } = before;
-    // Somebody else may have changed it since the list was read: that is replaced knowingly, or not at all.
+    // Another administrator may have changed the plan since the list was loaded: show the new plan and ask again instead of overwriting it.
     const list = (await admin.listUsers()) as UserList;
     const now = list.users.find((user) => (id ? user.id === id : user.username === username));
     listOfUsers.update([], () => list);
@@ -135,7 +135,7 @@ export function UsersPanel({ admin }: { admin: AdminStub }) {
 
 type AccountsProps = { users: readonly AdminUser[]; onChange: (user: AdminUser) => void; children: React.ReactNode };
 
-/** Finds accounts and shows one page of them. What explains the whole scrolls away; the search and the table's head stay. */
+/** Search, filters and one page of accounts. The summary (`children`) scrolls away; the search bar and the table head are sticky. */
 function Accounts({ users, onChange, children }: AccountsProps) {
   const [pageSize, setPageSize] = useState<number>(DEFAULT_PAGE_SIZE);
   const list = useList(userList, users, pageSize);
@@ -143,7 +143,7 @@ function Accounts({ users, onChange, children }: AccountsProps) {
   const attention = users.filter(needsAttention).length;
   const scroller = useRef<HTMLDivElement>(null);
   const bar = useRef<HTMLDivElement>(null);
-  // The table's head stands right below the bar, however many lines that takes.
+  // The table head sticks below the search bar, whose height depends on how many lines it wraps to.
   useEffect(() => {
     const observer = new ResizeObserver(() =>
       scroller.current?.style.setProperty("--bar", `${bar.current?.offsetHeight ?? 0}px`),
@@ -167,7 +167,7 @@ function Accounts({ users, onChange, children }: AccountsProps) {
   }
   function turnTo(number: number) {
     list.goTo(number);
-    // The bar sticks where it is, so its own place is asked of what comes before it.
+    // The bar is sticky, so its own offset changes with scrolling: measure the element before it.
     const top = bar.current?.previousElementSibling as HTMLElement | null;
     scroller.current?.scrollTo({ top: top?.offsetHeight ?? 0 });
   }

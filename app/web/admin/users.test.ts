@@ -53,7 +53,7 @@ test.each([
   expect(people.toSorted(userList.orders[order]).map(({ username }) => username)).toEqual(sorted.split(" "));
 });
 
-test("a plan change begins with what holds now", () => {
+test("a plan change starts with the present plan", () => {
   const begin = (more: Partial<AdminUser>) => presentChoice(user("ada", { plan: "Pro", ...more }), NOW);
   expect(begin({ renewal: { kind: "manual" } })).toMatchObject({ plan: "pro", kind: "grant", end: "none" });
   const endsAt = NOW + 5 * DAY;
@@ -80,7 +80,7 @@ test.each<[Partial<PlanChoice>, string | RegExp]>([
   expect(decision.ok).toBe(said instanceof RegExp || said.startsWith("ada gets"));
 });
 
-test("money is told in words", () => {
+test("payments and subscriptions are described in words", () => {
   expect(people.filter(needsAttention)).toHaveLength(2);
   expect(renewalLine(people[2]!)).toBe("Complimentary · no end date");
   expect(paymentLines(people[5]!).map(({ text }) => text)).toEqual(["Ended", "Cancellation at Razorpay keeps failing"]);

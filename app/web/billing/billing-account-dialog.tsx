@@ -12,7 +12,7 @@ const cloudflareAccounts = defineQuery((api: AccountStub) => api.listCloudflareA
   freshFor: 0,
 });
 
-/** Asks who pays beyond the free tokens, over any page, whenever the server needs to know. */
+/** Asks which account pays after the free tokens are used up. Shown over any page when the server requests it. */
 export function BillingAccountDialog() {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { value: usage, reload } = useQuery(tokenUsage, api);
@@ -30,7 +30,7 @@ export function BillingAccountDialog() {
 function ChooseAccount({ api, onDismiss }: { api: AccountStub; onDismiss: () => void }) {
   const { value, loading, failed, reload } = useQuery(cloudflareAccounts, api);
   const accounts = failed ? [] : value;
-  /** None at first: a hurried press would have the wrong one pay. */
+  /** No default: a hasty click would charge the wrong account. */
   const [chosen, choose] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
   const [refused, setRefused] = useState(false);

@@ -21,12 +21,12 @@ const billingCatalog = defineQuery((api: AccountStub): PromiseLike<BillingCatalo
 });
 
 const REREAD_EVERY = 5_000;
-/** A payment that takes its time may have been made anywhere: until it is here, `look` reads what it changes. */
+/** Polls with `look` while a payment is pending, and once more when it has arrived. The payment may have been made on another device. */
 export function usePaymentPolling(api: AccountStub | null, look: () => void) {
   const isAwaited = useQuery(billingStatus, null).value?.pendingCheckout === true;
   const wasAwaited = useRef(false);
   useEffect(() => {
-    // The last look may have been a moment too early.
+    // The last poll may have run just before the payment was applied.
     if (wasAwaited.current && !isAwaited) look();
     wasAwaited.current = isAwaited;
     if (!api || !isAwaited) return;
@@ -40,8 +40,8 @@ export function usePaymentPolling(api: AccountStub | null, look: () => void) {
 
 export type BillingData = ReturnType<typeof useBillingData>;
 /**
- * What the person's AI costs and what is left: everybody who shows it shows the same. Away where this deployment has no limits, or
- * sells nothing, as long as it isn't known, and while nobody is signed in. `catalog` is there for those who offer something.
+ * Token usage, plan and prices, from caches shared by all components. A field is undefined while it loads, when signed out, and if the
+ * deployment has no limits (`usage`) or sells nothing (`status`, `catalog`). Only `offers` loads `catalog`.
  */
 export function useBillingData({ offers = false } = {}) {
   const api = useMaybeAuthenticatedApi()?.authenticatedApi ?? null;
@@ -61,7 +61,7 @@ export function useBillingData({ offers = false } = {}) {
   }, [api, isLimited, sells, offers]);
   useRefetchOnFocus(reload);
   usePaymentPolling(api, reload);
-  // Another team's allowance is another one.
+  // Reload after a change of the paying team: its allowance differs.
   const payer = useQuery(teams, api).value?.activeOrgId;
   const lastPayer = useRef(payer);
   useEffect(() => {

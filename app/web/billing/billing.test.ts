@@ -38,7 +38,7 @@ test.each<[string, Partial<AiTokenUsage>, Partial<BillingStatus> | null, string[
   expect(shown).toEqual(windows);
 });
 
-test("the agent can go on with room in every window, or with bought tokens", () => {
+test("tokens are left if every window is below its limit, or if top-up tokens remain", () => {
   expect(hasTokens({ ...USAGE, monthlyUsed: 1 }, null)).toBe(true);
   expect(hasTokens(USAGE, null)).toBe(false);
   expect(hasTokens({ ...USAGE, topupRemaining: 1 }, null)).toBe(true);

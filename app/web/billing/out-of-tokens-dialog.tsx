@@ -14,7 +14,7 @@ import { usePurchases } from "./use-purchases.ts";
 
 type Props = { onClose: () => void; onRetry: () => void };
 
-/** Why the agent stopped, when the account has nothing left to pay it with, what can be bought, and the way on. */
+/** Explains that no tokens are left, offers purchases, and retries the agent's turn afterwards. */
 export function OutOfTokensDialog({ open, ...props }: Props & { open: boolean }) {
   return open && <OutOfTokens {...props} />;
 }
@@ -22,10 +22,10 @@ export function OutOfTokensDialog({ open, ...props }: Props & { open: boolean })
 function OutOfTokens({ onClose, onRetry }: Props) {
   const figures = useBillingData({ offers: true });
   const { isLimited, usage, status, catalog, reload } = figures;
-  /** What was known before the agent stopped says nothing of whether it can go on. */
+  /** Cached usage may be older than the agent's failure: reload it before offering anything. */
   const [fresh, setFresh] = useState(false);
   const { authenticatedApi: api } = useAuthenticatedApi();
-  /** A payment that takes its time also shows in who can pay. */
+  /** Also reloads the teams: a pending payment may change which of them can pay. */
   const look = useCallback(async () => void (await Promise.all([reload(), teams.load(api, [])])), [api, reload]);
   useEffect(() => void look().then(() => setFresh(true)), [look]);
   function goOn() {
@@ -35,7 +35,7 @@ function OutOfTokens({ onClose, onRetry }: Props) {
   const { busy, buy } = usePurchases({ reload: look }, { label: "Go on", onClick: onRetry });
   const { orgs, activeOrgId, withTokens } = useTeams(api);
   const [switching, setSwitching] = useState<string | null>(null);
-  /** The dialog then tells of what is left there. */
+  /** The dialog then shows what is left in the chosen allowance. */
   async function switchTo({ orgId, label }: { orgId: string | null; label: string }) {
     setSwitching(label);
     try {
@@ -46,11 +46,11 @@ function OutOfTokens({ onClose, onRetry }: Props) {
     }
     setSwitching(null);
   }
-  // Where this deployment has no limits, the model's own provider has: there is nothing to count or to buy.
+  // Without limits in this deployment, the model's provider has refused: no usage to show and nothing to sell.
   const isKnown = fresh && isLimited && usage !== undefined && !usage.unlimited;
   const isOver = isKnown && hasTokens(usage, status);
   const isTeamOut = isKnown && !isOver && isTeams(usage);
-  /** Whoever else can pay now. */
+  /** Other accounts (personal or team) with tokens left. */
   const others = withTokens
     .filter((orgId) => orgId !== activeOrgId)
     .map((orgId) => {
@@ -64,7 +64,7 @@ function OutOfTokens({ onClose, onRetry }: Props) {
     isSold && catalog && status ? (isTeamOut ? [topUpOf(catalog, " personal AI by")] : offers(catalog, status, usage)) : [];
   async function take({ key, purchase }: Offer) {
     if ((await buy(key, purchase)).state !== "applied") return;
-    // What is bought is the person's own, which a team's allowance never uses.
+    // Purchases go to the personal account, which isn't used while a team pays: switch to it.
     if (isTeamOut) await switchTo({ orgId: null, label: key });
     onClose();
   }
@@ -135,7 +135,7 @@ const topUpOf = ({ topUp }: BillingCatalog, what = ""): Offer => ({
   purchase: { kind: "topup" },
   label: `Top up${what} ${formatTokenCount(topUp.credits)} (${formatRupees(topUp.pricePaise)})`,
 });
-/** More tokens, and the next two plans that have more of them than the present one and than the month has taken. */
+/** More tokens, and the next two plans whose monthly credits exceed both the present plan's and this month's usage. */
 function offers(catalog: BillingCatalog, status: BillingStatus, { monthlyUsed = 0 }: AiTokenUsage): Offer[] {
   const { plans } = catalog;
   const granted = plans.find(({ id }) => id === status.plan)?.monthlyCredits ?? 0;

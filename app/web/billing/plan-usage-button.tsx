@@ -17,7 +17,7 @@ function UsageRing({ percent }: { percent: number }) {
       <circle
         {...circle}
         strokeLinecap="round"
-        // An empty one still shows a dot.
+        // At least 4 %, so that an empty ring still shows a dot.
         strokeDasharray={`${(AROUND * Math.max(4, percent)) / 100} ${AROUND}`}
         className="transition-[stroke-dasharray] duration-300 data-[tone=bad]:stroke-bad data-[tone=live]:stroke-live data-[tone=warn]:stroke-warn"
         data-tone={percentTone(percent)}
@@ -28,11 +28,11 @@ function UsageRing({ percent }: { percent: number }) {
 
 type ButtonProps = {
   isAgentActive?: boolean;
-  /** The tokens that the chat has taken so far, which also tells of a turn that was over before it could be drawn. */
+  /** Tokens used by this chat so far. A change reveals a turn that began and ended between two renders. */
   spent?: number;
 };
 
-/** How much of the person's AI tokens is used, beside the message that will take more. Away where nothing limits them. */
+/** A ring beside the message composer that shows the share of used AI tokens. Renders nothing without limits. */
 export function PlanUsageButton({ isAgentActive = false, spent = 0 }: ButtonProps) {
   const { usage, status, reload } = useBillingData();
   const [open, setOpen] = useState(false);
@@ -53,7 +53,7 @@ export function PlanUsageButton({ isAgentActive = false, spent = 0 }: ButtonProp
   const windows = usageWindows(usage, status, now);
   if (!windows.length) return null;
   const percent = Math.max(...windows.map(usagePercent));
-  // While a team pays, what the person bought stays as it is.
+  // While a team pays, the person's own top-up isn't used.
   const topup = usage && isTeams(usage) ? 0 : (status?.topupCredits ?? usage?.topupRemaining ?? 0);
   return (
     <Popover

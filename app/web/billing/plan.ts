@@ -1,11 +1,11 @@
 const PLAN_NAMES = { free: "Free", starter: "Starter", pro: "Pro", studio: "Studio" } as const;
 
-/** A plan that this studio doesn't know is called by its own id. */
+/** Plans that this version doesn't know are shown by their id. */
 export const planName = (plan: string) =>
   PLAN_NAMES[plan as keyof typeof PLAN_NAMES] ?? `${plan.charAt(0).toUpperCase()}${plan.slice(1)}`;
 export const planLabel = (plan: string) => `${planName(plan)} plan`;
 
-/** A number of credits as "9,999", "12.3K" or "2M". */
+/** Formats credits as "9,999", "12.3K" or "2M". */
 export function formatCredits(credits: number): string {
   if (!(credits > 0)) return "0";
   const tenths = (value: number) => String(Math.round(value * 10) / 10);

@@ -5,15 +5,15 @@ export const dateOf = (time: string) =>
 
 const mayCancel = (renewal: PlanRenewal | undefined) =>
   renewal?.kind === "subscription" && (renewal.state === "renewing" || renewal.state === "payment_failed");
-/** The plan that the person pays for each month and can end, which may not be the one that they have. */
+/** The subscription that the person can cancel. It may differ from the active plan (`beside`). */
 export const cancellable = ({ plan, renewal, beside }: BillingStatus) =>
   [{ plan, renewal }, beside].find((paid) => mayCancel(paid?.renewal));
 
-/** Whether the person keeps the plan without buying it again. */
+/** Whether the plan continues without another purchase. */
 export const goesOn = ({ kind, state, endsAt }: PlanRenewal) =>
   kind === "manual" ? !endsAt : kind === "subscription" && state === "renewing";
 
-/** How the plan goes on, or until when the person has it. */
+/** Says how the plan renews, or when it ends. */
 export function renewalSentence(renewal: PlanRenewal | undefined, autoRenew = false): string | null {
   if (!renewal) return null;
   const { kind, state, endsAt, renewsAt } = renewal;

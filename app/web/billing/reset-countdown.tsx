@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { formatCountdown } from "./usage-windows.ts";
 
-/** The time until then, which runs. `onElapsed` is called once when it is over, and not again while it stays so. */
+/** A running countdown to `resetAt`. Calls `onElapsed` once at its end. */
 export function ResetCountdown({ resetAt, onElapsed }: { resetAt: string; onElapsed: () => void }) {
   const [now, setNow] = useState(Date.now);
   const end = Date.parse(resetAt);
@@ -14,7 +14,7 @@ export function ResetCountdown({ resetAt, onElapsed }: { resetAt: string; onElap
   const elapsed = isValid && end <= now;
   const tell = useRef(onElapsed);
   tell.current = onElapsed;
-  // A server whose clock is behind may give the same time again: asking on would never end.
+  // Once, and not on every tick: a server whose clock is slow may return the same `resetAt` again, which would cause endless requests.
   useEffect(() => {
     if (elapsed) tell.current();
   }, [elapsed]);

@@ -1,4 +1,4 @@
-/** What the server says of somebody's AI tokens, as the windows of time in which they are counted. */
+/** Converts the server's token usage into time windows, each with its limit and reset time. */
 import type { AiTokenUsage, BillingStatus } from "../../../server-api/index.ts";
 
 export type UsageWindow = { key: string; label: string; used: number; limit: number; resetsAt: Date };
@@ -9,7 +9,7 @@ const DAY = 24 * HOUR;
 const nextDay = (now: Date) => new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth(), now.getUTCDate() + 1));
 const nextMonth = (now: Date) => new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1, 1));
 
-/** The windows that limit the person now; none where nothing does. What the plan grants holds over what the usage says. */
+/** The windows that limit the person now; empty without limits. Limits of the plan (`status`) take precedence over those in `usage`. */
 export function usageWindows(
   usage: AiTokenUsage | null | undefined,
   status: BillingStatus | null | undefined,
@@ -52,14 +52,14 @@ export function usagePercent({ used, limit }: Pick<UsageWindow, "used" | "limit"
 }
 export const percentTone = (percent: number) => (percent >= 100 ? "bad" : percent >= 80 ? "warn" : "live");
 
-/** A team pays, and nothing that the person has of their own. */
+/** A team pays: `usage` then has a daily limit only. */
 export const isTeams = ({ monthlyLimit, dailyLimit }: AiTokenUsage) => monthlyLimit === undefined && dailyLimit !== undefined;
 
-/** Why the person's own tokens are used again, for those who had chosen a team's. */
+/** Explains why the personal tokens are used again after the chosen team lost its paid seats. */
 export const endedTeamWords = ({ endedTeam }: AiTokenUsage) =>
   endedTeam && `The paid seats of ${endedTeam} have ended, so your own AI tokens are used.`;
 
-/** Bought tokens that are left, or room in every window: a model would answer now. */
+/** Whether a model would answer now: top-up tokens are left, or every window is below its limit. */
 export function hasTokens(usage: AiTokenUsage, status: BillingStatus | null | undefined): boolean {
   if (!isTeams(usage) && (status?.topupCredits ?? usage.topupRemaining ?? 0) > 0) return true;
   const windows = usageWindows(usage, status);
@@ -76,7 +76,7 @@ export function formatResetTime(resetsAt: Date, now: Date): string {
   return `Resets ${resetsAt.toLocaleDateString(undefined, { day: "numeric", month: "short" })}, ${time}`;
 }
 
-/** What is left of a time in ms, in its two largest units. */
+/** Formats a duration in ms in its two largest units. */
 export function formatCountdown(left: number): string {
   const seconds = Math.floor(Math.max(0, left) / 1_000);
   const [days, hours, minutes] = [86_400, 3_600, 60].map((unit) => Math.floor(seconds / unit)) as [number, number, number];

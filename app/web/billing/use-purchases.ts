@@ -9,13 +9,13 @@ import { type BillingData, billingStatus } from "./billing-data.ts";
 const REREADS = 7;
 const REREAD_EVERY = 5_000;
 /**
- * Buys plans and tokens, and has the figures follow, also while a payment is on its way. `afterwards` is offered with the news that
- * something was bought.
+ * Buys plans and tokens, and reloads the billing data, also later if the payment is still processing. `afterwards` is the action of the
+ * toast that confirms the purchase.
  */
 export function usePurchases({ reload }: Pick<BillingData, "reload">, afterwards?: Toast["action"]) {
   const api = useMaybeAuthenticatedApi()?.authenticatedApi ?? null;
   const [rereads, setRereads] = useState(0);
-  // The session may be another one by the time that somebody has paid.
+  // A ref, since the session and with it `reload` may have been replaced by the time the payment is made.
   const look = useRef(reload);
   look.current = reload;
   useEffect(() => {

@@ -28,19 +28,19 @@ const means = (...accounts: ConnectedAccount[]): Means => ({ types: connectionTy
 const chosenFor = (given: BlueprintBinding, known: Means, before: Assignments = {}) =>
   completeAssignments({ RECIPES: given }, before, known).RECIPES;
 
-test("a resource is connected by itself where exactly one account reaches it", () => {
+test("a resource is assigned automatically if exactly one account can access it", () => {
   const made = { type: "gatekeeper", accountId: "ann", resourceUrl: "https://drive.example/folders/recipes" };
   expect(chosenFor(binding, means(account("ann")))).toEqual(made);
   const refused = account("eve", { description: { grantedResourceUrlPatterns: [] } });
   expect(chosenFor(binding, means(refused))).toBeUndefined();
   expect(chosenFor(binding, means(account("ann"), refused, account("old", { credentialsValid: false })))).toEqual(made);
   expect(chosenFor(binding, means(account("ann"), account("eve")))).toBeUndefined();
-  // An address of another kind than the template names.
+  // A URL that doesn't match the template's pattern.
   expect(chosenFor({ ...binding, resourceUrl: "https://drive.example/everything" }, means(account("ann")))).toBeUndefined();
   expect(chosenFor({ ...binding, resourceUrl: undefined }, means(account("ann")))).toBeUndefined();
 });
 
-test("what was chosen stays while its account works, whatever else is connected", () => {
+test("an assignment is kept while its account works, whatever else is connected", () => {
   const first = completeAssignments({ RECIPES: binding }, {}, means(account("ann")));
   expect(completeAssignments({ RECIPES: binding }, first, means(account("ann"), account("eve")))).toBe(first);
   expect(chosenFor(binding, means(account("eve")), first)).toMatchObject({ accountId: "eve" });
@@ -57,7 +57,7 @@ test.each([
   expect(findSuggestedModel(models, { provider, modelName })).toBe(found);
 });
 
-test("an agent that is suggested to be none needs no choice, and nobody is asked for what every account has", () => {
+test("a suggestion to use no agent needs no choice, and ambient connections need none", () => {
   const text = { title: "", description: "" };
   const bindings: Record<string, BlueprintBinding> = {
     HELPER: { type: "agentSpawner", ...text, suggestedModel: null },

@@ -1,4 +1,4 @@
-/** What somebody who starts from a template connects in place of its author's connections. */
+/** Chooses accounts and models for a new app in place of the template author's connections. */
 import type { BindingAssignment, BlueprintBinding, Model } from "../../../server-api/index.ts";
 import type { ConnectedAccount } from "../connections/connected-accounts.ts";
 import { accountsFor, type ConnectionType, findWanted, type ResourceType } from "../connections/connection-types.ts";
@@ -6,31 +6,31 @@ import { classifyUrlAgainstPattern, missingGrants, normalizeResourceUrl } from "
 
 export type Bindings = Readonly<Record<string, BlueprintBinding>>;
 export type Assignments = Readonly<Record<string, BindingAssignment>>;
-/** What the person has to connect with. */
+/** The accounts and models that the person can use. */
 export type Means = {
   types: readonly ConnectionType[];
   accounts: readonly ConnectedAccount[];
   models: readonly Model[];
 };
 
-/** Those that a person connects, in the template's order. What comes with every account needs nobody. */
+/** The bindings that the person must connect, in the template's order. `ambient` ones come with every account. */
 export const requiredBindings = (bindings: Bindings) => Object.entries(bindings).filter(([, { type }]) => type !== "ambient");
 
 export const isSameVendor = (one = "", other = "") => one.toLowerCase() === other.toLowerCase();
 
-/** The kind of resource that a binding asks for, where this deployment offers it. */
+/** The resource type of a binding; undefined if this deployment doesn't offer it. */
 export function resourceTypeOf(types: readonly ConnectionType[], binding: BlueprintBinding): ResourceType | undefined {
   const { gatekeeperName, typeUrlPattern, resourceUrl } = binding;
   const own = types.filter(
     (type): type is ResourceType => type.kind === "resource" && isSameVendor(type.service.id, gatekeeperName),
   );
   if (typeUrlPattern) return own.find(({ resource }) => resource.urlPattern === typeUrlPattern);
-  // Older templates name only an address, or the service alone.
+  // Older templates contain only a URL, or only the service.
   const found = findWanted(own, { vendorId: own[0]?.service.id, resourceUrl });
   return found?.kind === "resource" ? found : undefined;
 }
 
-/** The accounts that reach the resource as they are now. */
+/** The accounts that can access the resource without further grants. */
 export const accountsReaching = (type: ResourceType, accounts: readonly ConnectedAccount[]) =>
   accountsFor(type, accounts).filter(
     ({ credentialsValid, description }) => credentialsValid && !missingGrants(description, type.resource).length,
@@ -38,7 +38,7 @@ export const accountsReaching = (type: ResourceType, accounts: readonly Connecte
 
 const only = <Item>(items: readonly Item[]) => (items.length === 1 ? items[0] : undefined);
 
-/** The one model that a suggestion means, by its exact name or else by a part of it. */
+/** The id of the suggested model: by exact name, else by partial name if only one model matches. */
 export function findSuggestedModel(
   models: readonly Pick<Model, "id" | "name">[],
   suggested: NonNullable<BlueprintBinding["suggestedModel"]>,
@@ -58,7 +58,7 @@ function suggestionFor(binding: BlueprintBinding, { types, accounts, models }: M
     const wanted = resourceUrl ? resourceTypeOf(types, binding) : undefined;
     const given = normalizeResourceUrl(resourceUrl ?? "");
     if (!wanted || !URL.canParse(given)) return undefined;
-    // As it is shown, without characters that hide or turn others.
+    // Normalized, so that invisible or bidirectional characters can't disguise the URL.
     const url = new URL(given).href;
     if (classifyUrlAgainstPattern(url, wanted.resource.urlPattern).kind !== "full") return undefined;
     const account = only(accountsReaching(wanted, accounts));
@@ -76,8 +76,8 @@ function stillWorks(binding: BlueprintBinding, chosen: BindingAssignment, { type
 }
 
 /**
- * Keeps what is connected, lets go of what can't be reached any more, and connects by itself where the template's suggestion fits
- * exactly one account or model. Answers the same object when nothing changed.
+ * Keeps working assignments, removes those that no longer work, and assigns a suggestion if exactly one account or model fits it. Returns
+ * the same object if nothing changed.
  */
 export function completeAssignments(bindings: Bindings, assignments: Assignments, means: Means): Assignments {
   const next: Record<string, BindingAssignment> = {};

@@ -10,7 +10,7 @@ type Badge = {
   vendorKey?: string;
 };
 
-/** What a template has to be connected to, each kind once. */
+/** One badge for each kind of connection that the template needs. */
 export function bindingBadges(bindings: Record<string, BlueprintBinding>): Badge[] {
   const badges = new Map<string, Badge>();
   for (const [, { type, gatekeeperName = "" }] of requiredBindings(bindings)) {

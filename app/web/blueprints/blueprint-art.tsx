@@ -1,6 +1,6 @@
 import { useState } from "react";
 
-/** By the first character of a template's id. */
+/** Selected by the first character of the template's id. */
 const GRADIENTS = [
   ["#4a154b", "#7c3085"],
   ["#0052cc", "#2684ff"],
@@ -25,7 +25,7 @@ const COLUMNS = [
   [486, 52],
 ] as const;
 
-/** A page as somebody would sketch it, in the template's own tint. */
+/** A placeholder drawing of a page in the template's colour. */
 function Sketch({ id }: { id: string }) {
   const bar = (x: number, y: number, width: number, height: number, opacity: number) => (
     <rect key={`${x} ${y}`} x={x} y={y} width={width} height={height} rx={height / 2} opacity={opacity * 0.3} />
@@ -44,9 +44,9 @@ function Sketch({ id }: { id: string }) {
   );
 }
 
-/** A template's picture, or a sketch where it has none. */
+/** The template's screenshot, or a placeholder drawing if it has none or it fails to load. */
 export function BlueprintPreviewImage({ id, title, screenshotUrl }: { id: string; title: string; screenshotUrl?: string }) {
-  /** The address of a picture that can't be drawn. */
+  /** The screenshot URL that failed to load. */
   const [broken, setBroken] = useState<string>();
   return (
     <span className="relative block aspect-video w-full overflow-hidden">
@@ -65,7 +65,7 @@ export function BlueprintPreviewImage({ id, title, screenshotUrl }: { id: string
   );
 }
 
-/** A template's sign, in its own colours. */
+/** The template's icon on its gradient. */
 export function BlueprintTile({ id }: { id: string }) {
   return (
     <span

@@ -45,11 +45,11 @@ const blueprintOf = defineQuery((root: RootStub, id: string): PromiseLike<Bluepr
   everybodys: true,
 });
 
-/** The page of `/blueprint/$id`: a template, for anybody with the link, and all that can be done with it. */
+/** The page of `/blueprint/$id`: one template and its actions. Visible without an account. */
 export function BlueprintPage() {
   const { id } = useParams({ from: "/blueprint/$id" });
   const inStudio = useMaybeStudio() !== null;
-  // Only somebody who isn't signed in can open it.
+  // Defined only while signed out.
   const modal = useMaybeAuthModal();
   return (
     <div className="flex h-full flex-col">
@@ -84,7 +84,7 @@ function LoadedTemplate({ id }: { id: string }) {
       />
     );
   }
-  // After a lost connection the next session asks again.
+  // After a lost connection, the next session loads the template again.
   if (failed && !isConnectionError(error)) {
     return (
       <EmptyState
@@ -111,7 +111,7 @@ function Template({ blueprint }: { blueprint: Blueprint }) {
   const { title, description, author, version, lastUpdated } = metadata;
   const { authenticatedApi: api, isLoading } = useSessionAuth();
   const modal = useMaybeAuthModal();
-  // The studio's strip names the page.
+  // Inside the studio, the title bar already has the page's `h1`.
   const Heading = useMaybeStudio() ? "h2" : "h1";
   const signIn = () => modal?.openAuth("login");
   const state = useTemplateState(api, id);
@@ -120,7 +120,7 @@ function Template({ blueprint }: { blueprint: Blueprint }) {
 
   const beside = (
     <>
-      {/* An own one is listed anyway. */}
+      {/* Not for the person's own templates: they are always in the library. */}
       {(!api || (state.origin === null && state.kept === null)) && (
         <Tooltip label={api ? "Add to library" : "Log in to add to library"}>
           <Button

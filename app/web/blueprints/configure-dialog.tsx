@@ -8,10 +8,10 @@ import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { Button, Dialog, Field, Notice, Select } from "../ui/index.ts";
 import { isSameVendor, type Means, resourceTypeOf } from "./assignments.ts";
 
-/** What stands for no agent among the models. */
+/** The select value for "no agent" in the list of models. */
 const NO_AGENT = "brimlos:sentinel:no-agent-model";
 
-/** The part of an address that tells one resource from the next. */
+/** The path of a URL, which is what distinguishes resources of one service. */
 const pathOf = (address: string) => (URL.canParse(address) && new URL(address).pathname.replace(/^\/+|\/+$/g, "")) || address;
 
 type Props = {
@@ -24,7 +24,7 @@ type Props = {
   onClose: () => void;
 };
 
-/** Chooses what one connection of the new app is. Show it for as long as it is needed. */
+/** Configures one binding of the new app. Mount it only while it is open. */
 export function ConfigureDialog({ api, name, binding, means, assignment, onSave, onClose }: Props) {
   const title = binding.title || name;
   const resourceType = binding.type === "gatekeeper" ? (resourceTypeOf(means.types, binding) ?? null) : null;

@@ -1,6 +1,6 @@
 import { ConfirmDialog } from "../ui/index.ts";
 
-/** Asks before a template is gone for good: an own one, or one that the person brought as a file. */
+/** Confirms that a template is deleted permanently: an own one, or one uploaded as a file. */
 export function DeleteTemplateDialog({
   title,
   isOwn,
@@ -10,7 +10,7 @@ export function DeleteTemplateDialog({
   title: string;
   isOwn: boolean;
   onClose: () => void;
-  /** Rejects when it failed; the question stays then. */
+  /** If it rejects, the dialog stays open. */
   onDelete: () => Promise<unknown>;
 }) {
   const loss = isOwn

@@ -15,7 +15,7 @@ const blueprintList = defineList({ words: ({ metadata }: Blueprint) => [metadata
 const NONE: never[] = [];
 const GRID = "grid grid-cols-[repeat(auto-fill,minmax(260px,1fr))] gap-4";
 
-/** The page of `/explore`: the templates that this server's people recommend. */
+/** The page of `/explore`: the featured templates of this server. */
 export function ExplorePage() {
   useDocumentTitle("Explore");
   const { authenticatedApi: api } = useAuthenticatedApi();

@@ -14,7 +14,7 @@ type Props = { blueprint: Blueprint; vendors?: readonly GatekeeperVendor[] };
 
 const described = (text?: string) => text || <em className="text-ink-faint">No description</em>;
 
-/** A template as a picture that opens its page. */
+/** A card with the template's screenshot that links to its page. */
 export function BlueprintCard({ blueprint: { id, screenshotUrl, metadata }, vendors }: Props) {
   const { title, description, bindings } = metadata;
   const badges = bindingBadges(bindings).slice(0, 2);
@@ -48,7 +48,7 @@ export function BlueprintCard({ blueprint: { id, screenshotUrl, metadata }, vend
   );
 }
 
-/** The same on one line. */
+/** The same as a list row. */
 export function BlueprintRow({ blueprint: { id, metadata }, vendors }: Props) {
   const { title, description, bindings } = metadata;
   return (

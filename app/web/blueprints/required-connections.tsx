@@ -9,7 +9,7 @@ const NO_AGENT = "No agent";
 const vendorOf = (types: readonly ConnectionType[], { gatekeeperName }: BlueprintBinding) =>
   types.flatMap((type) => (type.kind === "resource" && isSameVendor(type.service.id, gatekeeperName) ? [type.service] : []))[0];
 
-/** What the author suggests, in words; empty for nothing. */
+/** The template author's suggestion as text; empty if there is none. */
 function suggestionText({ type, resourceUrl, suggestedModel }: BlueprintBinding): string {
   if (type === "gatekeeper") return resourceUrl ?? "";
   if (suggestedModel === null) return NO_AGENT;
@@ -40,7 +40,7 @@ function Sign({ binding, types }: { binding: BlueprintBinding; types: readonly C
   );
 }
 
-/** What an app made from a template has to be connected to, and what it is connected to so far. */
+/** The connections that an app from this template needs, and what is assigned to each so far. */
 export function RequiredConnections({
   bindings,
   assignments,

@@ -15,13 +15,13 @@ const NO_MEANS = { types: [], accounts: [], models: [] };
 
 type Props = {
   blueprint: Blueprint;
-  /** Stands beside the button that creates the app. */
+  /** Rendered beside the button that creates the app. */
   beside: ReactNode;
-  /** Stands beneath both. */
+  /** Rendered below both. */
   notice: ReactNode;
 };
 
-/** How somebody starts from a template before they are signed in: they see what it needs. */
+/** The start section while signed out: shows what the template needs, and a button to sign in. */
 export function SignInToStart({ blueprint, beside, notice, busy, onSignIn }: Props & { busy: boolean; onSignIn: () => void }) {
   return (
     <>
@@ -37,7 +37,7 @@ export function SignInToStart({ blueprint, beside, notice, busy, onSignIn }: Pro
   );
 }
 
-/** Connects what the new app needs, and creates it. */
+/** Assigns the required connections, then creates the app. */
 export function StartApp({
   api,
   blueprint,
@@ -64,7 +64,7 @@ export function StartApp({
     const workspace = api.newBrimloFromBlueprint(id, { ...assignments }) as unknown as WorkspaceStub;
     try {
       const made = await workspace.getMetadata();
-      // The whole studio is loaded, so that every list knows the new workspace.
+      // A full page load, so that every workspace list includes the new workspace.
       window.location.assign(`/workspace/${made.id}`);
     } catch (failure) {
       console.error("Failed to create app from blueprint:", failure);
@@ -76,7 +76,7 @@ export function StartApp({
   }
   function go() {
     if (missing.length) configure(missing[0]![0]);
-    // Somebody else wrote the code that will reach these.
+    // Another author's code will get access to these resources: confirm first.
     else if (!isOwn && reached.length) setAsking(true);
     else void create();
   }

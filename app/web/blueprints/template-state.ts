@@ -1,4 +1,4 @@
-/** How a template stands to the person: whose it is, whether they keep it, and whether it is a favorite. */
+/** The person's relation to a template: whether they own it, have it in their library, or marked it as a favorite. */
 import { useState } from "react";
 import type { BlueprintOrigin } from "../../../server-api/index.ts";
 import { openWorkspace } from "../foundation/open-workspace.ts";
@@ -7,7 +7,7 @@ import { type AdminStub, useAdminApi } from "../foundation/session/admin-api.ts"
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { addToast } from "../ui/index.ts";
 
-/** Null for a template of somebody else. */
+/** Null for another author's template. */
 const originOf = defineQuery((api: AccountStub, id: string): PromiseLike<BlueprintOrigin | null> => api.getOwnBlueprint(id), {
   what: "blueprint user state",
   freshFor: 0,
@@ -27,7 +27,7 @@ const featuredOf = defineQuery((admin: AdminStub, id: string) => admin.isBluepri
   freshFor: 0,
 });
 
-/** What can't be found out keeps nobody from using the page. */
+/** A failed request counts as null, so that the page stays usable. */
 const orNull = <Value>({ value, failed }: Loaded<Value>) => (value === undefined && failed ? null : value);
 
 type Work = { name: string; send: () => PromiseLike<unknown>; done?: string; failed: string; log: string };
@@ -36,10 +36,10 @@ export function useTemplateState(api: AccountStub | null, id: string) {
   const origin = orNull(useQuery(originOf, api, id));
   const { value: pinned = false } = useQuery(pinnedOf, api, id);
   const kept = orNull(useQuery(keptOf, api, id));
-  /** What is being done. */
+  /** The name of the running action. */
   const [busy, setBusy] = useState<string | null>(null);
 
-  /** Tells how it ended, and answers whether it went well. */
+  /** Shows the outcome as a toast. Returns whether the action succeeded. */
   async function work({ name, send, done, failed, log }: Work): Promise<boolean> {
     setBusy(name);
     try {
@@ -57,7 +57,7 @@ export function useTemplateState(api: AccountStub | null, id: string) {
   const keep = (next: Kept) => keptOf.update([id], () => next);
 
   return {
-    /** Undefined while it isn't known. */
+    /** Undefined while it loads. */
     origin,
     pinned,
     kept,
@@ -82,7 +82,7 @@ export function useTemplateState(api: AccountStub | null, id: string) {
       });
       if (!changed) return;
       pinnedOf.update([id], () => !pinned);
-      // Another person's favorite is kept in the library.
+      // Favorites of other authors are added to the library.
       if (!pinned && !origin && !kept) keep({ uploaded: false });
     },
     async removeFromLibrary(api: AccountStub) {
@@ -97,7 +97,7 @@ export function useTemplateState(api: AccountStub | null, id: string) {
       keep(null);
       pinnedOf.update([id], () => false);
     },
-    /** Deletes an own template, or one that the person uploaded. */
+    /** Deletes the person's own template, or one that they uploaded. */
     async destroy(api: AccountStub): Promise<boolean> {
       const source = origin?.source;
       const workspace = source?.type === "workspace" ? openWorkspace(api, source.workspaceId) : null;
@@ -120,7 +120,7 @@ export function useTemplateState(api: AccountStub | null, id: string) {
 }
 export type TemplateState = ReturnType<typeof useTemplateState>;
 
-/** Whether this template is featured, for the people who may change that; null for everybody else. */
+/** Whether the template is featured, for administrators; null for everyone else. */
 export function useFeatured(api: AccountStub | null, id: string) {
   const { admin } = useAdminApi(api);
   const featured = useQuery(featuredOf, admin, id).value ?? null;

@@ -38,7 +38,7 @@ const NONE: never[] = [];
 const change = (id: string, changes: Partial<TemplateItem>) => (items: TemplateItem[]) =>
   items.map((item) => (item.id === id ? { ...item, ...changes } : item));
 
-/** The page of `/blueprints`: the templates that the person published, and those that they keep. */
+/** The page of `/blueprints`: templates that the person published or added to their library. */
 export function TemplatesPage() {
   useDocumentTitle("Templates");
   const { authenticatedApi: api } = useAuthenticatedApi();
@@ -70,7 +70,7 @@ export function TemplatesPage() {
   }
   async function remove(item: TemplateItem) {
     try {
-      // One that came as a file is nowhere else.
+      // An uploaded template exists only here: confirm before it is deleted.
       if ((await api.isBlueprintInLibrary(item.id))?.uploaded) setDeleted(item);
       else await takeOut(item);
     } catch (error) {
@@ -159,7 +159,7 @@ export function TemplatesPage() {
   );
 }
 
-/** Brings a template in from a file. */
+/** Uploads a template file. */
 function useUpload(api: AccountStub, onDone: () => void) {
   const input = useRef<HTMLInputElement>(null);
   const [busy, setBusy] = useState(false);
@@ -189,7 +189,7 @@ function useUpload(api: AccountStub, onDone: () => void) {
         onChange={({ currentTarget }) => {
           const [file] = currentTarget.files ?? [];
           if (file) void send(file);
-          // The same file may be chosen again.
+          // Without this, choosing the same file again fires no `change` event.
           currentTarget.value = "";
         }}
       />

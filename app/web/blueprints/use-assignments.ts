@@ -11,7 +11,7 @@ import { type Assignments, completeAssignments, type Means } from "./assignments
 
 const NONE: never[] = [];
 
-/** What the new app is connected to so far, and what there is to connect it with. */
+/** The assignments of the new app so far, and the accounts and models to choose from. */
 export function useAssignments(api: AccountStub, { metadata: { bindings } }: Blueprint) {
   const siteName = useSiteName();
   const vendors = useGatekeeperVendors(api);
@@ -21,7 +21,7 @@ export function useAssignments(api: AccountStub, { metadata: { bindings } }: Blu
     () => ({ types: connectionTypes(vendors.value ?? NONE, siteName), accounts, models: known.value ?? NONE }),
     [vendors.value, siteName, accounts, known.value],
   );
-  // Nothing is let go of because it wasn't told yet.
+  // Wait until everything has loaded: with partial lists, valid assignments would be removed.
   const isKnown = Boolean(vendors.value && known.value && ready);
   const [assignments, setAssignments] = useState<Assignments>({});
   useEffect(() => {
@@ -30,7 +30,7 @@ export function useAssignments(api: AccountStub, { metadata: { bindings } }: Blu
   return {
     means,
     assignments,
-    /** Nothing more comes by itself. */
+    /** No further automatic assignments will follow. */
     settled: isKnown || vendors.failed || known.failed || failed,
     assign: (name: string, chosen: BindingAssignment) => setAssignments((before) => ({ ...before, [name]: chosen })),
   };

@@ -9,7 +9,7 @@ import { useChatSearch } from "../studio/palette/chat-search.ts";
 import { useSidebarWorkspaces, workspacesByName } from "../studio/workspaces.tsx";
 import { Avatar, agentGradient, IconButton, LayoutGrid, Plus, Row, Sparkles, TextInput } from "../ui/index.ts";
 
-/** The person's workspaces as channels, the last active first, found by their names and by what was said there. */
+/** Lists workspaces as channels, most recently active first. The search covers their names and messages. */
 export function AgentChannelsSidebar() {
   const { authenticatedApi } = useAuthenticatedApi();
   const { favorites, recent, brimlosLoading } = useSidebarWorkspaces();

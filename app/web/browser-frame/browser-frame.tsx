@@ -18,8 +18,8 @@ import "../studio/studio.css";
 const collapsedSetting = defineSetting("brimlos:sidebar-collapsed", oneOf("0", "1"));
 
 /**
- * What stands around every signed-in page in an ordinary browser. `editor` is a page that needs the whole window for its own
- * panels; its keys are its own too.
+ * The frame (sidebar, header, command palette) around signed-in pages in a browser. `editor` marks pages that use the full width and have
+ * their own keyboard shortcuts.
  */
 export function BrowserFrame({ editor, children }: { editor: boolean; children: ReactNode }) {
   const [collapsed, storeCollapsed] = useSetting(collapsedSetting);
@@ -28,7 +28,7 @@ export function BrowserFrame({ editor, children }: { editor: boolean; children: 
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const [drawerAt, setDrawerAt] = useState<string | null>(null);
   const closeDrawer = () => setDrawerAt(null);
-  /** The page needs the sidebar's room: opened, it lies over the page. */
+  /** In a narrow window the expanded sidebar overlays the page. */
   const folds = useWindowWidth() < usePageWidth() + SIDEBAR_WIDTH;
   const [paletteOpen, setPaletteOpen] = useState(false);
   useEffect(() => {
@@ -45,7 +45,7 @@ export function BrowserFrame({ editor, children }: { editor: boolean; children: 
       document.removeEventListener("keydown", press);
     };
   }, [editor]);
-  // Where there is room for the sidebar, the strip is there for the announcement alone.
+  // On wide screens the header is shown only for an announcement.
   const announcement = useServerConfig()?.announcement?.trim();
   const headHidden = !announcement || path === "/" || path === "/agent" ? "md:hidden" : "";
   const sidebarWith = (folded: boolean, onToggle: () => void) =>
@@ -67,7 +67,7 @@ export function BrowserFrame({ editor, children }: { editor: boolean; children: 
             <main className={`min-h-0 flex-1 ${editor ? "" : "overflow-auto"}`}>{children}</main>
           </div>
         </div>
-        {/* Wherever it has led, it is closed there. */}
+        {/* Closes after navigation, since the path then differs. */}
         {drawerAt === path && (
           <Drawer label="Menu" onClose={closeDrawer}>
             {sidebarWith(false, closeDrawer)}

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import { useAuthModal } from "../account/auth-modal.tsx";
 import { Button, Drawer, IconButton, List, PanelLeft, Sparkles } from "../ui/index.ts";
 
-/** What stands around the agent page while nobody is signed in. */
+/** The frame around the agent page while signed out. */
 export function GuestShell({ children }: { children: ReactNode }) {
   const [collapsed, setCollapsed] = useState(false);
   const path = useRouterState({ select: ({ location }) => location.pathname });

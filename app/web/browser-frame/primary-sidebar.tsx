@@ -33,7 +33,7 @@ export const SIDEBAR_WIDTH = 260;
 type NavItem = Pick<LinkProps, "to" | "params" | "search"> & {
   icon: ReactNode;
   label: string;
-  /** What more there is to say of it. */
+  /** The tooltip's text. Without it, a collapsed sidebar shows the label there. */
   description?: string;
   active: boolean;
   collapsed: boolean;
@@ -44,7 +44,7 @@ function SidebarNavItem({ icon, label, description, active, collapsed, ...link }
     <Row asChild selected={active} className={collapsed ? "justify-center px-0" : ""}>
       <Link
         {...link}
-        // The home of one kind of thing isn't that of another.
+        // `/` with a `format` parameter is another entry than `/` without.
         activeOptions={{ exact: true, includeSearch: true }}
         aria-label={collapsed ? label : undefined}
         aria-current={active ? "page" : undefined}
@@ -64,13 +64,13 @@ function SidebarNavItem({ icon, label, description, active, collapsed, ...link }
   );
 }
 
-/** A connector app's own sign in the colour of its row, as the other signs are. */
+/** The icon of a connector's app, drawn as a mask in the text colour like the other icons. */
 function AppSign({ url }: { url: string }) {
   const mask = `url("${url.replace(/["\\]/g, "\\$&")}") center / contain no-repeat`;
   return <span aria-hidden="true" className="size-4 flex-none bg-current text-ink-soft" style={{ mask }} />;
 }
 
-/** Where a browser's pages lead: the places of the studio, new things of every kind, and the person's workspaces. */
+/** The sidebar in a browser: pages, a start link for each output format, and workspaces. */
 export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; onToggle: () => void }) {
   const { authenticatedApi, isAdmin } = useAuthenticatedApi();
   const formats = useOutputFormats(authenticatedApi);
@@ -112,7 +112,7 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
           <PanelLeft />
         </IconButton>
       )}
-      {/* Together, since a low window has no room for the workspaces under the places. */}
+      {/* One scroll area for both lists: in a low window, the workspaces alone would have no height. */}
       <div className="min-h-0 flex-1 overflow-y-auto">
         <nav aria-label="Places" className="px-2">
           {item("/", "Home", <House />)}

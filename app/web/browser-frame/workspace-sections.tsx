@@ -11,7 +11,7 @@ import { ArrowRight, Row, Skeleton, Star, Tooltip } from "../ui/index.ts";
 const MAX_RECENT = 6;
 const MAX_TILES = 8;
 
-/** The workspaces that the person keeps at hand, and those that they used last. */
+/** Favorite and recent workspaces. */
 export function SidebarWorkspaceSections({ collapsed }: { collapsed: boolean }) {
   const { favorites, recent, brimlosLoading } = useSidebarWorkspaces();
   const path = useRouterState({ select: ({ location }) => location.pathname });

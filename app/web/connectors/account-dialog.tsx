@@ -8,12 +8,12 @@ import type { ConnectorControls } from "./use-connectors.ts";
 
 type Props = {
   connector: Connector;
-  /** The account to manage; without one, the service is about to be connected. */
+  /** The account to manage. Without it, the dialog connects a new account. */
   account?: ConnectedAccount;
   controls: ConnectorControls;
 };
 
-/** Connects a service, or shows what an account of it may reach, widens that and ends it. Give it a key for each target. */
+/** Connects a service, or manages one of its accounts: shows its resources, requests more of them, disconnects. Use a `key` per target. */
 export function ConnectorAccountDialog({ connector, account, controls }: Props) {
   const { busy, widening } = controls;
   const { displayName: name, tagline, description, logo, color, autoProvisionsAccount } = connector.description;
@@ -134,7 +134,7 @@ type ConnectProps = Omit<Props, "account"> & { grantable: readonly string[]; sel
 function ConnectButtons({ connector, controls: { busy, close, connect }, grantable, selected }: ConnectProps) {
   const { displayName: name, autoProvisionsAccount: adds } = connector.description;
   const nothing = grantable.length > 0 && !selected.length;
-  // Without a choice: all of its resources.
+  // `undefined` requests all resources of the service.
   const patterns = selected.length === grantable.length ? undefined : [...selected];
   return (
     <>

@@ -16,7 +16,7 @@ test.each([
   else expect(open).toThrow("Invalid gatekeeper app workspace target.");
 });
 
-test("a prompt is trimmed and has a limit", () => {
+test("a prompt is trimmed and limited in length", () => {
   expect(checkPrompt("  word ")).toBe("word");
   expect(checkPrompt(`${"a".repeat(4000)}  `)).toHaveLength(4000);
   for (const wrong of [1, "  ", "a".repeat(4001)]) expect(() => checkPrompt(wrong)).toThrow(/^Gatekeeper app prompt/);
@@ -26,7 +26,7 @@ afterEach(() => void vi.unstubAllGlobals());
 
 type Host = Record<string, (...values: unknown[]) => Promise<unknown>>;
 function begin() {
-  // Frames are drawn when the test says so.
+  // Animation frames run only when the test calls them.
   const frames: (() => void)[] = [];
   vi.stubGlobal("requestAnimationFrame", (work: () => void) => frames.push(work));
   vi.stubGlobal("cancelAnimationFrame", () => {});
@@ -54,7 +54,7 @@ function begin() {
   return { session, told, rect, shake, draw };
 }
 
-test("wishes for the whole window between two frames are one switch, and the person can always end it", async () => {
+test("fullscreen requests within one frame are combined, and the person can always end fullscreen", async () => {
   const { session, told, rect, shake, draw } = begin();
   const host = shake();
   const answers = Promise.all([host.setPresenting!(true), host.setPresenting!(false), host.setPresenting!(true)]);
@@ -69,7 +69,7 @@ test("wishes for the whole window between two frames are one switch, and the per
   session.close();
 });
 
-test("only the app's own frame is heard, and its second conversation ends both", async () => {
+test("only messages of the app's own frame are accepted, and a second handshake disconnects the app", async () => {
   const { told, shake } = begin();
   shake({}, "null");
   shake(undefined, "https://elsewhere.example");

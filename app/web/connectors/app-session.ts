@@ -8,7 +8,7 @@ import type { AccountStub } from "../foundation/session/rpc-session.ts";
 
 export type AppPage = NonNullable<Awaited<ReturnType<AccountStub["getGatekeeperApp"]>>>;
 export type WorkspaceTarget = { workspaceId: string; brimloId?: number };
-/** Where the frame was before it grew, and whether its page will see another size. */
+/** The frame's rectangle before the change, and whether the page will be resized. */
 export type Presented = { rect: { left: number; top: number; width: number; height: number } | null; willResize: boolean };
 
 const LIMITS = {
@@ -42,10 +42,10 @@ type Told = {
   appId: string;
   openWorkspace: (target: WorkspaceTarget) => void;
   openPrompt: (prompt: string) => void;
-  /** The title of each workspace, or null where the person has none of that id. */
+  /** Workspace titles by id; null for ids that the person has no workspace for. */
   titlesOf: (ids: unknown[]) => Promise<(string | null)[]>;
   themeMode: () => ResolvedThemeMode;
-  /** Shows the frame over the whole window, or in its page again. */
+  /** Shows the frame fullscreen in the window, or in its page again. */
   present: (full: boolean) => Presented;
   closed: () => void;
 };
@@ -57,7 +57,7 @@ type Powers = Pick<Told, "openWorkspace" | "openPrompt" | "titlesOf"> & {
   setPresenting: (full: boolean) => Promise<Presented>;
 };
 
-/** Everything that the app can reach. */
+/** The RPC object for the app: everything that the app can call. */
 class AppHost extends RpcTarget {
   #ui: RpcTarget;
   #powers: Powers;
@@ -87,7 +87,7 @@ class AppHost extends RpcTarget {
   }
 }
 
-/** The conversation with a service's app in its sandboxed frame. An app that begins a second one loses both. */
+/** The RPC session with a connector's app in its sandboxed iframe. An app that starts a second handshake is disconnected. */
 export class AppSession {
   #page: AppPage;
   #told: Told;
@@ -98,7 +98,7 @@ export class AppSession {
   #wanted = false;
   #waiting: ((presented: Presented) => void)[] = [];
   #closed = false;
-  /** Several requests between two frames are one switch, to the last of them. */
+  /** Fullscreen requests within one animation frame are combined: only the last one is applied. */
   #presenting = oncePerFrame(() => {
     const waiting = this.#waiting.splice(0);
     const presented = this.#wanted === this.#isFull ? UNCHANGED : this.#told.present(this.#wanted);
@@ -111,7 +111,7 @@ export class AppSession {
     this.#told = told;
   }
 
-  /** For every message that reaches the window: only those of this frame, which has no origin, are taken. */
+  /** Handles every `message` event of the window. Accepts only messages from this frame, whose sandbox gives it the origin "null". */
   receive(event: MessageEvent, frame: Window | null | undefined) {
     if (!frame || event.source !== frame || event.origin !== "null" || this.#closed) return;
     const context = { surface: "gatekeeper-app", gatekeeperVendorId: this.#told.appId };
@@ -149,7 +149,7 @@ export class AppSession {
     this.#app = newMessagePortRpcSession(port, host);
   }
 
-  /** The studio's colours changed. An app that doesn't want to know is not told again. */
+  /** Reports a theme change to the app. Apps whose callback fails are not called again. */
   async setTheme(mode: ResolvedThemeMode) {
     const target = this.#theme;
     try {
@@ -160,7 +160,7 @@ export class AppSession {
       this.#theme = null;
     }
   }
-  /** The person wants the studio back. */
+  /** Ends fullscreen at the person's request. */
   endPresenting() {
     this.#wanted = false;
     if (this.#isFull) this.#told.present(false);

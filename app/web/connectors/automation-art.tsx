@@ -1,4 +1,4 @@
-/** What an automation does, drawn as two small cards: what happens, and what Velmo makes of it. */
+/** Illustrations of automations as two small cards: the trigger, and what Velmo does. */
 import type { ReactNode } from "react";
 import {
   ArrowDown,
@@ -38,7 +38,7 @@ const Said = ({ title, children }: { title: string; children: ReactNode }) => (
   </span>
 );
 
-/** This week, from Monday on. */
+/** The dates of the current week, starting on Monday. */
 function weekOf(today: Date): Date[] {
   const monday = today.getDate() - ((today.getDay() + 6) % 7);
   return Array.from({ length: 7 }, (_, day) => new Date(today.getFullYear(), today.getMonth(), monday + day));
@@ -64,7 +64,7 @@ function Week({ weekday }: { weekday: "short" | "narrow" }) {
   );
 }
 
-/** What happens, alone: for a row that has no room for the rest. */
+/** The trigger card alone, for list rows. */
 const Brief = ({ children, className = "" }: { children: ReactNode; className?: string }) => (
   <span
     className={`grid h-14 w-39 content-center gap-1 rounded-control border border-line bg-surface px-2.5 text-[11px] leading-4 [&_svg]:size-3 ${className}`}

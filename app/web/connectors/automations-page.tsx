@@ -41,7 +41,7 @@ const KINDS: readonly Kind[] = [
   },
 ];
 
-/** The page of `/automations`, where recurring work begins. It belongs to the desktop studio. */
+/** The page of `/automations`, where recurring tasks are created. Desktop application only. */
 export function AutomationsPage() {
   return isDesktop() ? <Automations /> : <Navigate to="/" replace />;
 }
@@ -117,7 +117,7 @@ function Automations() {
   );
 }
 
-/** Without it the person still gets to say what they want, and the agent says what is missing. */
+/** Adds the scheduler's account. If that fails, the person can still write the request, and the agent reports the missing connection. */
 async function addScheduler(api: AccountStub) {
   try {
     const addable = await api.listAddableGatekeepers();

@@ -6,7 +6,7 @@ import { type Connector, type DirectoryAction, type DirectoryItem, resourceAuthL
 
 export type View = "grid" | "list";
 
-/** One entry that is a button as a whole; a button of its own inside it lies above. */
+/** A card that is one large button. Its `action` button is placed above that one. */
 function Entry({
   label,
   disabled,
@@ -60,7 +60,7 @@ function Entry({
 
 const mark = "flex-none text-ink-faint";
 
-/** An account that is connected; an expired one is the only one with a button. */
+/** A connected account. Only accounts with expired credentials have a button. */
 export function AccountCard({
   account: { description, vendor, credentialsValid },
   view,
@@ -124,7 +124,7 @@ export function ConnectorCard({ connector, view, onOpen }: { connector: Connecto
 
 const VERBS = { manage: "Manage", reconnect: "Reconnect", connect: "Connect" };
 
-/** One resource of the directory, with what pressing it does. */
+/** One resource of the directory, with the action of its button. */
 export function DirectoryEntry({
   item: { resource },
   action,
@@ -181,7 +181,7 @@ export function DirectoryEntry({
   );
 }
 
-/** A service with what it is good for, and its logo once more, large and cropped. */
+/** A service with its tagline and a large, cropped logo. */
 export function FeaturedCard({ connector, onOpen }: { connector: Connector; onOpen: () => void }) {
   const { displayName, tagline, logo, color } = connector.description;
   return (

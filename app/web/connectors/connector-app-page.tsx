@@ -12,7 +12,7 @@ import { PageBody, PageHead } from "../studio/page-head.tsx";
 import { Button, EmptyState, Minimize2, Plug } from "../ui/index.ts";
 import { type AppPage, AppSession, type Presented } from "./app-session.ts";
 
-/** The page of `/gatekeepers/$appId`: the app that a connected service brings along. */
+/** The page of `/gatekeepers/$appId`: the app of a connected service. */
 export function ConnectorAppPage() {
   const { appId } = useParams({ from: "/gatekeepers/$appId" });
   const title = useGatekeeperApps().find(({ id }) => id === appId)?.title ?? "App";
@@ -68,7 +68,7 @@ function LoadedApp({ appId, onRestart }: { appId: string; onRestart: () => void 
   );
 }
 
-/** An app in its sandboxed frame. Give it a key for each page. */
+/** The app's sandboxed iframe. Use a `key` per page. */
 function AppFrame({ appId, api, page, onRestart }: { appId: string; api: AccountStub; page: AppPage; onRestart: () => void }) {
   const navigate = useNavigate();
   const { resolvedThemeMode } = useTheme();
@@ -101,13 +101,13 @@ function AppFrame({ appId, api, page, onRestart }: { appId: string; api: Account
         closed: () => setClosed(true),
       }),
   );
-  // Before the frame can say anything.
+  // A layout effect, so that the listener exists before the frame's first message.
   useLayoutEffect(() => {
     const receive = (event: MessageEvent) => session.receive(event, frame.current?.contentWindow);
     window.addEventListener("message", receive);
     return () => {
       window.removeEventListener("message", receive);
-      // The frame goes with this view: nothing is left to show in another size.
+      // Delayed, since the frame is removed with this component: closing at once would try to resize it.
       queueMicrotask(() => session.close());
     };
   }, [session]);
@@ -121,13 +121,13 @@ function AppFrame({ appId, api, page, onRestart }: { appId: string; api: Account
     );
   }
   return (
-    // Over everything of the page, and under whatever the studio asks or tells.
+    // Fullscreen covers the page, but stays below dialogs and toasts.
     <div className={full ? "fixed inset-0 z-900 bg-ground" : "min-h-0 flex-1"}>
       <iframe
         ref={frame}
         src={GATEKEEPER_FRAME_URL}
         title="Gatekeeper app"
-        // Without dialogs of its own: a page that opens one after another would shut the person out of the studio.
+        // No `allow-modals`: endless dialogs of the app would block the studio.
         sandbox="allow-scripts"
         allow="clipboard-write"
         className="block size-full border-0 bg-transparent"
@@ -143,7 +143,7 @@ function AppFrame({ appId, api, page, onRestart }: { appId: string; api: Account
 }
 
 const TITLES_LAST = 10_000;
-/** Looks up workspaces' titles; several look-ups within ten seconds are one call. */
+/** Resolves workspace titles. Caches the list of workspaces for ten seconds. */
 function createTitles(api: AccountStub) {
   let known: { at: number; titles: Promise<Map<unknown, string>> } | null = null;
   return async (ids: readonly unknown[]): Promise<(string | null)[]> => {

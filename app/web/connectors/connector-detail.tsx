@@ -4,7 +4,7 @@ import { LogoTile, ResourceTile } from "../connections/logo-tile.tsx";
 import { ArrowLeft, Button, ChevronRight, ShieldCheck } from "../ui/index.ts";
 import type { Connector } from "./directory.ts";
 
-/** One service: what it can reach, and the person's accounts there. */
+/** One service: its resources, and the person's accounts. */
 export function ConnectorDetail({
   connector,
   offered,
@@ -14,7 +14,7 @@ export function ConnectorDetail({
   onManage,
 }: {
   connector: Connector;
-  /** One known only through an account can't be connected again. */
+  /** False for a service that is known only through an existing account: it can't be connected again. */
   offered: boolean;
   accounts: readonly ConnectedAccount[];
   onBack: () => void;

@@ -24,7 +24,7 @@ import { type ConnectorControls, useConnectorControls, useConnectors } from "./u
 
 const viewSetting = defineSetting("gatekeepers-view", oneOf("grid", "list"));
 
-/** The page of `/gatekeepers`: the person's accounts at outside services, and what else can be connected. */
+/** The page of `/gatekeepers`: the person's accounts at external services, and the services that can be connected. */
 export function ConnectorsPage() {
   useDocumentTitle("Connectors");
   const { authenticatedApi: api } = useAuthenticatedApi();
@@ -165,7 +165,7 @@ function Lists({
       {connected.length > 0 && (
         <section id="connected-plugins" aria-label="Connected" className="scroll-mt-2">
           <SectionHead title="Connected" count={connected.length} />
-          {/* The hairlines are the ground between the entries. */}
+          {/* The lines between the cards are 1px gaps that show the background. */}
           <div className={`ui-card grid gap-px overflow-hidden bg-line bg-clip-padding ${columns}`}>
             {connected.map((account) => (
               <div key={account.id} className="bg-surface last:odd:col-span-full">

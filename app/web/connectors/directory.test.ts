@@ -16,7 +16,7 @@ const drive = {
 };
 const code = { id: "code", description: { displayName: "Code" }, supportedResources: [resource("Notes", "Files")] };
 
-test("the directory lists what has a category, and is searched by title, description and category", () => {
+test("the directory lists resources with a category, and searches titles, descriptions and categories", () => {
   const titles = (search: string) => directoryList.find(directoryOf([drive, code]), search).map(({ resource }) => resource.title);
   expect(titles("  ")).toEqual(["Document", "Public", "Notes"]);
   expect(titles(" FILES ")).toEqual(["Document", "Notes"]);

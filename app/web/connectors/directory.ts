@@ -1,4 +1,4 @@
-/** What the page of connectors lists, and what each entry of it does. */
+/** Lists, filters and lookups for the connectors page. */
 import type { ConnectorResource, GatekeeperVendor } from "../../../server-api/index.ts";
 import type { ConnectedAccount } from "../connections/connected-accounts.ts";
 import { defineList } from "../foundation/list.ts";
@@ -7,7 +7,7 @@ export type Connector = Pick<GatekeeperVendor, "id" | "description" | "supported
 export type DirectoryItem = { vendorId: string; resource: ConnectorResource };
 export const directoryKey = ({ vendorId, resource }: DirectoryItem) => `${vendorId}\0${resource.urlPattern}`;
 
-/** The single resources that belong to a category. */
+/** Resources that have a category and are therefore listed individually. */
 export const directoryOf = (vendors: readonly Connector[]): DirectoryItem[] =>
   vendors.flatMap(({ id, supportedResources }) =>
     supportedResources.filter(({ category }) => category).map((resource) => ({ vendorId: id, resource })),
@@ -23,7 +23,7 @@ const wordsOf = ({ description, supportedResources }: Omit<Connector, "id">) => 
   ...supportedResources.map(({ title }) => title),
 ];
 export const connectorList = defineList({ words: wordsOf });
-/** An account is also found by what its service offers now. */
+/** The search for accounts includes the resources that their service offers now. */
 export const accountListOf = (connectors: readonly Connector[]) =>
   defineList({
     words({ vendorId, vendor, resources, description }: ConnectedAccount) {
@@ -32,7 +32,7 @@ export const accountListOf = (connectors: readonly Connector[]) =>
     },
   });
 
-/** The connector as it is offered, else as one of its accounts knows it. */
+/** Returns the connector as it is offered, else as one of the accounts describes it; null if neither exists. */
 export function findConnector(
   id: string,
   connectors: readonly Connector[],
@@ -49,7 +49,7 @@ export const connectorOf = ({ vendorId, vendor, resources }: ConnectedAccount): 
   supportedResources: [...resources],
 });
 
-/** The account that reaches a resource; one that works comes first. What needs no grant is reached by every account. */
+/** The account that can access a resource, preferring valid credentials. Every account can access resources that need no grant. */
 export function findResourceAccount(accounts: readonly ConnectedAccount[], { vendorId, resource }: DirectoryItem) {
   const reaching = accounts.filter(({ vendorId: own, description: { grantedResourceUrlPatterns: granted } }) => {
     return own === vendorId && (!resource.grantable || !granted || granted.includes(resource.urlPattern));
@@ -64,7 +64,7 @@ export function directoryAction(accounts: readonly ConnectedAccount[], item: Dir
   return { kind: account.credentialsValid ? "manage" : "reconnect", account };
 }
 
-/** How people sign in to reach a resource, in a few words. */
+/** The authentication method of a resource as a short label; null if there is nothing to say. */
 export function resourceAuthLabel({ auth }: ConnectorResource): string | null {
   switch (auth?.method) {
     case "apiKey":

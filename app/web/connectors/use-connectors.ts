@@ -10,7 +10,7 @@ import { type Connector, type DirectoryItem, directoryKey } from "./directory.ts
 
 const NONE: never[] = [];
 
-/** Everything that the page of connectors shows, kept up to date while it is open. */
+/** Data of the connectors page, refreshed while it is open. */
 export function useConnectors(api: AccountStub) {
   const { accounts, ready, failed } = useConnectedAccounts(api);
   const { value, failed: vendorsFailed } = useGatekeeperVendors(api);
@@ -27,18 +27,18 @@ export function useConnectors(api: AccountStub) {
     accounts,
     vendors,
     connectors,
-    /** The vendors and the accounts are all known. */
+    /** Vendors and accounts have loaded. */
     complete: ready && value !== undefined,
     failed: failed || vendorsFailed,
   };
 }
 
-/** What the dialog is about: a service to connect, or an account to manage. */
+/** The open dialog: a service to connect, or an account to manage. */
 export type Target = { kind: "connect"; connectorId: string } | { kind: "manage"; accountId: string };
 
 export type ConnectorControls = ReturnType<typeof useConnectorControls>;
 
-/** What a person does with their connections, and what of it is under way. */
+/** Connects, reconnects and disconnects accounts, and holds what is in progress. */
 export function useConnectorControls(api: AccountStub) {
   const [target, setTarget] = useState<Target | null>(null);
   const [busy, setBusy] = useState<"connecting" | "disconnecting" | null>(null);

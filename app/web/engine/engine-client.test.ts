@@ -18,7 +18,7 @@ test.each<[Partial<LocalAnswer> | LocalStart, string]>([
   expect(localEngineErrorText(await attempt.catch((error) => error))).toBe(sentence);
 });
 
-test("a message that is too long never reaches the engine, nor one written in a browser", async () => {
+test("a message that is too long is rejected, and so is any message in a browser", async () => {
   await expect(startLocalTask("/shop", "Hi")).rejects.toThrow("Tasks on this computer need the Velmo desktop app.");
   const call = vi.fn();
   vi.stubGlobal("window", { velmoDesktop: { local: { start: call, call } } });
@@ -26,7 +26,7 @@ test("a message that is too long never reaches the engine, nor one written in a 
   expect(call).not.toHaveBeenCalled();
 });
 
-test("the words of a prompt stay as typed; blank ones are left out", () => {
+test("the text of a prompt stays unchanged; blank text is left out", () => {
   const picture = { type: "file", mime: "image/png", url: "data:image/png;base64,AA" } as const;
   expect(promptParts(" a ", [picture])).toEqual([{ type: "text", text: " a " }, picture]);
   expect(promptParts(" \n", [picture])).toEqual([picture]);

@@ -1,4 +1,4 @@
-/** The studio's way to the coding engine: through the desktop shell, which checks every call. */
+/** Calls the coding engine through the desktop shell, which checks every call. */
 
 import type { VelmoDesktop } from "../../bridge/channels.ts";
 import { isRecord } from "../../common/is-record.ts";
@@ -7,12 +7,12 @@ import type { EngineFile, LocalMessagePart, SessionDiff } from "./engine-records
 
 export type LocalBridge = VelmoDesktop["local"];
 
-/** A failure of the engine or the way to it, whose message is shown to the person as it is. */
+/** A failure of the engine or of the connection to it. The message is shown to the person unchanged. */
 export class LocalEngineError extends Error {
   override name = "LocalEngineError";
 }
 
-/** What the person answers is open no more. */
+/** A permission request or question that is no longer open. */
 export class AnsweredBefore extends LocalEngineError {
   constructor(answer?: unknown) {
     const outcome = answer === "allowed" || answer === "denied" ? `: ${answer}` : "";
@@ -23,7 +23,7 @@ export class AnsweredBefore extends LocalEngineError {
 export const FOLDER_GONE = "This task’s folder was moved or deleted.";
 export const TASK_DELETED = "This task was deleted.";
 
-/** The sentence for any failure of an engine call. */
+/** A message for any failure of an engine call. */
 export const localEngineErrorText = (error: unknown) =>
   error instanceof LocalEngineError ? error.message : "Something went wrong talking to the coding engine.";
 
@@ -36,7 +36,7 @@ export const ENGINE_START_MESSAGES: Readonly<Record<string, string>> = {
   failed: "Velmo could not start its coding engine on this computer.",
 };
 
-/** The shell's side for tasks on this computer; null in a browser. */
+/** The desktop bridge for local tasks; null in a browser. */
 export function getLocalBridge(): LocalBridge | null {
   const local = getDesktopBridge()?.local;
   return isRecord(local) ? (local as LocalBridge) : null;
@@ -49,13 +49,13 @@ export function requireLocalBridge(): LocalBridge {
   return bridge;
 }
 
-/** Starts the engine unless it runs already. */
+/** Starts the engine if it isn't running. */
 export async function ensureLocalEngine(bridge: Pick<LocalBridge, "start">): Promise<void> {
   const answer = await bridge.start();
   if (!answer.ok) throw new LocalEngineError(ENGINE_START_MESSAGES[answer.reason] ?? ENGINE_START_MESSAGES.failed);
 }
 
-/** One request to the engine; gives what it answered. A call that the shell refuses fails with the shell's own error. */
+/** Sends one request to the engine and resolves with the response data. Calls that the shell rejects throw the shell's error. */
 export async function callLocalEngine(
   bridge: Pick<LocalBridge, "call">,
   method: string,
@@ -64,14 +64,14 @@ export async function callLocalEngine(
   body?: unknown,
 ): Promise<unknown> {
   const answer = await bridge.call(method, path, query, body).catch((error: unknown) => {
-    // The way between page and shell puts its own words before the shell's sentence.
+    // Electron prefixes errors of IPC calls with its own text: remove it.
     const sentence = /^Error invoking remote method '[^']*': (?:Error: )?(.*)$/s.exec((error as Error).message)?.[1];
     throw sentence ? new LocalEngineError(sentence) : error;
   });
   if (answer.ok) return answer.data;
   if (answer.reason === "gone") throw new LocalEngineError(FOLDER_GONE);
   if (answer.reason) throw new LocalEngineError("The coding engine on this computer is not running.");
-  // A missing part of a message doesn't mean that the task is gone.
+  // Only a missing session means that the task was deleted, not a missing message part.
   if (answer.status === 404 && /^\/session\/(?!.*\/part\/)/.test(path)) throw new LocalEngineError(TASK_DELETED);
   if (answer.status === 404 && /^\/(permission|question)\//.test(path)) throw new AnsweredBefore(answer.data);
   throw new LocalEngineError(
@@ -82,7 +82,7 @@ export async function callLocalEngine(
 }
 
 export type PromptPart = { type: "text"; text: string } | LocalMessagePart;
-/** A message as the engine takes it: the words exactly as typed, then what is attached. */
+/** Message parts as the engine expects them: first the text exactly as typed, then attachments. */
 export const promptParts = (text: string, attachments: readonly LocalMessagePart[] = []): PromptPart[] => [
   ...(text.trim() ? [{ type: "text" as const, text }] : []),
   ...attachments,
@@ -90,10 +90,10 @@ export const promptParts = (text: string, attachments: readonly LocalMessagePart
 
 const listOf = <T>(answer: unknown) => (Array.isArray(answer) ? (answer as T[]) : []);
 
-/** What is in one folder inside the task's own; the empty path is the task's folder itself. */
+/** Lists a folder by its path relative to the task's folder; the empty path is the task's folder. */
 export const readEngineFile = async (directory: string, path: string): Promise<EngineFile[]> =>
   listOf(await callLocalEngine(requireLocalBridge(), "GET", "/file", { directory, path }));
 
-/** What the task changed, as the engine has it. */
+/** The task's file changes as the engine records them. */
 export const fetchSessionDiff = async (taskId: string, directory: string): Promise<SessionDiff[]> =>
   listOf(await callLocalEngine(requireLocalBridge(), "GET", `/session/${taskId}/diff`, { directory }));

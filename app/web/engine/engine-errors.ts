@@ -1,4 +1,4 @@
-/** The engine's failures and silences, in words a person can use. */
+/** Messages for errors of the engine, and for long silence during a task. */
 
 import type { EngineStatus } from "../../bridge/records.ts";
 import { REPEATED } from "../../bridge/tool-call-errors.ts";
@@ -6,7 +6,7 @@ import { isRecord } from "../../common/is-record.ts";
 import { formatSessionStorageError } from "../../common/session-storage-error.ts";
 
 const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
-/** The sentence inside of a failure that was passed on as JSON, whatever it was wrapped in. */
+/** Unwraps the message of an error that was serialized as JSON, up to three levels deep. */
 function plain(text: string, depth = 3): string {
   if (!text.startsWith("{") || !depth) return text;
   try {
@@ -17,11 +17,11 @@ function plain(text: string, depth = 3): string {
     return "";
   }
 }
-/** Where in the engine it happened says nothing to a person. */
+/** Removes the stack trace. */
 const withoutStack = (text: string) => text.replace(/\n\s+at \S[\s\S]*$/, "");
 const saysNothing = (text: string) => !text || /^(error|unknown(error)?)$/i.test(text);
 
-/** What the model's provider said in the answer's body. */
+/** The provider's error message in a JSON response body; empty if there is none. */
 function providerMessage(body: unknown): string {
   if (typeof body !== "string") return "";
   try {
@@ -33,7 +33,7 @@ function providerMessage(body: unknown): string {
   }
 }
 
-/** A sentence for an error of the engine; null when there is nothing to tell, as after the person pressed Stop. */
+/** A message for an engine error; null if there is nothing to report, as after Stop. */
 export function engineErrorText(error: unknown): string | null {
   if (!isRecord(error) || error.name === "MessageAbortedError") return null;
   if (error.name === "ContextOverflowError")
@@ -46,7 +46,7 @@ export function engineErrorText(error: unknown): string | null {
   if (message.includes(REPEATED))
     return "Velmo took the same step again and again, so this ended here. Say what it should do instead, or press Try again.";
   if (status === 401 || status === 403) {
-    // The server's own word on a key that it uses says which one, and where to change it.
+    // The server's message about a provider key says which key failed and where to change it.
     if (/\bkey\b/i.test(message)) return message;
     const why = message && ` (${message})`;
     return `Velmo did not accept the sign-in for this request${why}. Sign out and in again, then press Try again.`;
@@ -64,10 +64,10 @@ export function engineErrorText(error: unknown): string | null {
   return `The model stopped with an error (${name}). Press Try again.`;
 }
 
-/** Nothing is left to pay the model with: the same request would fail again. */
+/** HTTP 402: no tokens are left, so a retry would fail again. */
 export const isOutOfTokens = (error: unknown) => isRecord(error) && isRecord(error.data) && error.data.statusCode === 402;
 
-/** Which attempt comes next, and when. */
+/** Says which attempt comes next, and when. */
 export function retryText({ attempt, message, next }: { attempt?: number; message?: string; next?: number }): string {
   const when = next
     ? ` at ${new Date(next).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit", second: "2-digit" })}`
@@ -77,7 +77,7 @@ export function retryText({ attempt, message, next }: { attempt?: number; messag
 }
 
 const MINUTE = 60_000;
-/** A word about a working task that has been quiet for minutes; null when there is no need, or it waits for the person. */
+/** A notice for a running task without output for at least 3 minutes; null otherwise, and while the task waits for the person. */
 export function quietTaskNotice(status: EngineStatus, quietFor: number, waitsForPerson: boolean): string | null {
   const minutes = Math.floor(quietFor / MINUTE);
   if (status === "idle" || waitsForPerson || minutes < 3) return null;

@@ -1,6 +1,6 @@
-/** What the studio reads of the coding engine's records; every other field passes through unread. */
+/** The fields of the coding engine's records that the studio uses. Other fields are passed through. */
 
-/** An error of the engine or of the model behind it. */
+/** An error of the engine, or of the model's provider. */
 export type EngineError = { name?: string; data?: { statusCode?: unknown; message?: unknown; responseBody?: unknown } };
 
 export type EngineSession = {
@@ -16,7 +16,7 @@ export type TaskTimes = { created?: number; updated?: number; archived?: number 
 
 export type ToolState = {
   status: "pending" | "running" | "completed" | "error";
-  /** What the model asked for: any of it may be missing or of another type. */
+  /** The model's arguments: any field may be missing or have another type. */
   input?: Record<string, unknown>;
   metadata?: Record<string, unknown>;
   title?: string;
@@ -32,7 +32,7 @@ export type EnginePart = {
   /** `text`, `tool`, `file` and others. */
   type: string;
   text?: string;
-  /** Written by the application and not by the person or the agent. */
+  /** Written by the application, not by the person or the agent. */
   synthetic?: boolean;
   ignored?: boolean;
   tool?: string;
@@ -44,7 +44,7 @@ export type EnginePart = {
 };
 export type ToolPart = EnginePart & { type: "tool" };
 export const isToolPart = (part: EnginePart): part is ToolPart => part.type === "tool";
-/** Words that somebody wrote in the chat. */
+/** Text of the person or the agent that is shown in the chat. */
 export const isVisibleText = (part: EnginePart): part is EnginePart & { text: string } =>
   part.type === "text" && !part.synthetic && !part.ignored && typeof part.text === "string";
 
@@ -55,50 +55,50 @@ export type MessageInfo = {
   /** Milliseconds since 1970. */
   time?: { created?: number; completed?: number };
   error?: EngineError;
-  /** True for what the engine wrote for itself to have a long chat in short. With a request it keeps something else here. */
+  /** `true` for a summary that the engine wrote to compact a long chat. In the person's messages, the engine stores other data here. */
   summary?: unknown;
-  /** Why an answer's step ended; missing for one that was stopped while the model could not be reached. */
+  /** Why the answer's last step ended. Missing if the answer was stopped while the model was unreachable. */
   finish?: string;
-  /** Noted by the studio when the next request is sent: nobody works at this unfinished answer any more. */
+  /** Set by the studio when the next request is sent: the engine no longer works on this unfinished answer. */
   brokenOff?: true;
 };
-/** An answer that has no end, and perhaps never will: the engine may be gone that wrote it. */
+/** An answer without completion time or error. It may stay so, if the engine was ended while writing it. */
 export const isUnfinished = ({ time, error }: MessageInfo) =>
   time?.created !== undefined && time.completed === undefined && !error;
-/** Nobody will add to it, and it is not whole: the engine is gone, or the model said as much as it may at once. */
+/** An incomplete answer that won't continue: the engine ended, or the model reached its output limit. */
 export const isCutOff = (answer: MessageInfo) => isUnfinished(answer) || answer.finish === "length";
-/** An answer without an end at which the engine works, as far as the studio knows. */
+/** An unfinished answer that the engine is still working on, as far as the studio knows. */
 export const isUnderWay = (answer: MessageInfo) => isUnfinished(answer) && !answer.brokenOff;
 export type EngineMessage = { info: MessageInfo; parts: EnginePart[] };
 
-/** What the engine may not do without the person's word. */
+/** An action of the engine that needs the person's permission. */
 export type PermissionRequest = {
   id: string;
   sessionID: string;
   permission: string;
   patterns?: string[];
   metadata?: Record<string, unknown>;
-  /** What an answer for good lets pass. */
+  /** The patterns that the reply "always" allows. */
   always?: string[];
-  /** The tool call that waits for it. */
+  /** The tool call that waits for the reply. */
   tool?: { messageID?: string; callID?: string };
 };
 export type PermissionReply = "once" | "always" | "reject";
 
 export type QuestionOption = { label: string; description?: string; recommended?: boolean };
-/** What the agent wants to know from the person before it goes on. */
+/** Questions of the agent that the person must answer before the task continues. */
 export type QuestionRequest = {
   id: string;
   sessionID: string;
   questions: { question: string; header?: string; options?: QuestionOption[]; multiple?: boolean; custom?: boolean }[];
-  /** The tool call that waits for it. */
+  /** The tool call that waits for the answers. */
   tool?: { messageID?: string; callID?: string };
 };
 
 export type EngineFile = { name: string; path: string; type: string; ignored?: boolean };
 export type SessionDiff = { file: string; status?: string; additions: number; deletions: number; patch?: string };
 
-/** What goes with a message to the engine beside its words. */
+/** Attachments of a message to the engine. */
 export type PicturePart = { type: "file"; mime: string; filename?: string; url: string };
 export type TextFilePart = { type: "text"; synthetic: true; text: string };
 export type LocalMessagePart = PicturePart | TextFilePart;

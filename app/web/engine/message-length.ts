@@ -1,12 +1,12 @@
 import { MESSAGE_MAX_LENGTH, messageTooLongError } from "../foundation/limits.ts";
 
-/** Where to put what no message can carry. */
+/** Says where to put files that are too large for any message. */
 export const BIG_FOLDER_HINT =
   "For a bigger folder, put it inside the task's folder: Velmo reads the files there as it needs them.";
 
 type Part = { type?: unknown; text?: unknown; url?: unknown };
 
-/** Why a message is too long to send with the files it carries; null when it isn't. */
+/** Why a message with its attachments is too long to send; null if it isn't. */
 export function messageLengthError(text: string, parts: readonly Part[] = []): string | null {
   const alone = messageTooLongError(text);
   if (alone) return alone;

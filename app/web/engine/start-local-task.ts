@@ -3,7 +3,10 @@ import type { EngineSession, LocalMessagePart } from "./engine-records.ts";
 import { messageLengthError } from "./message-length.ts";
 import { rememberLocalTask } from "./task-list.ts";
 
-/** Starts a task in a folder that the person chose, and gives its id. Fails with a sentence for the person. `onSend`: the words leave the page. */
+/**
+ * Starts a task in a folder that the person chose, and returns its id. Rejects with a message for the person. `onSend` runs just before the
+ * text is sent.
+ */
 export async function startLocalTask(
   directory: string,
   text: string,

@@ -3,7 +3,7 @@ import type { StudioEvent } from "../../bridge/engine-events.ts";
 import type { QuestionCard, QuestionEvent } from "../../bridge/records.ts";
 import { createTaskMarks } from "./task-badges.ts";
 
-test("a task's mark follows its turn as the shell tells it, with what its helpers ask", () => {
+test("a task's badge follows the events of its turn, and includes requests of subagents", () => {
   let tell = (_event: StudioEvent) => {};
   const bridge = {
     call: async () => ({ ok: true, status: 200, data: {} }),
@@ -27,7 +27,7 @@ test("a task's mark follows its turn as the shell tells it, with what its helper
   expect(after("turn.began")).toBe("working");
   expect(after("permission.asked", { id: "per_1", sessionID: "ses_helper" })).toBe("asks");
   expect(after("permission.replied", { requestID: "per_1", sessionID: "ses_helper" })).toBe("working");
-  // A session that rests is not yet the end of the turn.
+  // An idle session doesn't yet mean that the turn has ended.
   expect(after("session.idle", { sessionID: "ses_1" })).toBe("working");
   expect(after("turn.ended", { outcome: "completed" })).toBe("new");
   expect(news).toEqual(["asks", "new"]);
@@ -37,7 +37,7 @@ test("a task's mark follows its turn as the shell tells it, with what its helper
   expect(["completed", "failed", "interrupted"].map(markOfTurn)).toEqual([null, null, "failed"]);
 });
 
-test("the task for which the shell asks, as about a server, waits for the person, and no other does", () => {
+test("a question of the shell, as about a server, marks only the task that it belongs to", () => {
   let tell = (_event: StudioEvent) => {};
   let ask = (_event: QuestionEvent) => {};
   const marks = createTaskMarks({
@@ -69,7 +69,7 @@ test("the task for which the shell asks, as about a server, waits for the person
   expect(marksNow()).toEqual(["working", "working"]);
 });
 
-test("a page that is loaded anew finds what a helper of a task waits for", async () => {
+test("after a reload, open requests of subagents are found again", async () => {
   const kept: Record<string, unknown> = {
     "velmo:local-task-marks": { ses_1: "working" },
     "velmo:local-tasks": [{ id: "ses_1", directory: "/shop" }],

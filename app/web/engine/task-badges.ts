@@ -1,6 +1,5 @@
 /**
- * What the sidebar says of each task at a glance: it works, it waits for the person, or there is something new in it. Followed
- * for all tasks at once, whichever is on screen.
+ * The status badge of each task in the sidebar: working, needs the person, failed, or has news. Tracks all tasks, not only the open one.
  */
 import { useSyncExternalStore } from "react";
 import type { StudioEvent, TurnOutcome } from "../../bridge/engine-events.ts";
@@ -15,7 +14,7 @@ import { getLocalBridge, type LocalBridge } from "./engine-client.ts";
 import type { PermissionRequest, QuestionRequest } from "./engine-records.ts";
 import { readLocalTasks } from "./task-list.ts";
 
-/** "failed" also for a task that broke off with the engine: like a question, it needs the person. */
+/** "failed" also covers tasks that were interrupted when the engine ended. */
 export type TaskBadge = "working" | "asks" | "failed" | "new";
 type KeptMark = Exclude<TaskBadge, "asks">;
 export const MARK_WORDS: Record<TaskBadge, string> = {
@@ -37,20 +36,20 @@ function readKept(): Map<string, KeptMark> {
 
 type Collaborators = {
   bridge: Pick<LocalBridge, "call" | "onEvent">;
-  /** Tells of the shell's own questions, such as those about a server. */
+  /** Subscribes to questions of the shell itself, such as about a server. */
   onQuestion?: (listener: (event: QuestionEvent) => void) => unknown;
-  /** Whether the person looks at this task now. */
+  /** Whether the task is on screen in the focused window. */
   isSeen: (id: string) => boolean;
   onChange: () => void;
-  /** A task that the person doesn't look at has something for them. */
+  /** Called when a task that isn't on screen needs attention or has news. */
   onNews: (id: string, mark: TaskBadge) => void;
 };
 
 export function createTaskMarks({ bridge, onQuestion, isSeen, onChange, onNews }: Collaborators) {
   const kept = readKept();
-  /** From an open request of the engine to the task that waits for it. */
+  /** Open permission requests and questions of the engine: request id to task id. */
   const asking = new Map<string, string>();
-  /** The same for the shell's questions, which outlive the engine. */
+  /** The same for questions of the shell, which outlive the engine. */
   const askedByShell = new Map<string, string>();
 
   function keep(id: string, mark: KeptMark | null) {
@@ -67,7 +66,7 @@ export function createTaskMarks({ bridge, onQuestion, isSeen, onChange, onNews }
   }
   const asks = (task: string | null) => task && !isSeen(task) && onNews(task, "asks");
   onQuestion?.((event) => {
-    // What has one button is only told.
+    // Cards with one button are notices, not questions.
     if (event.type === "done") askedByShell.delete(event.id);
     else if (event.card.task && event.card.buttons.length > 1) {
       askedByShell.set(event.card.id, event.card.task);
@@ -112,13 +111,13 @@ export function createTaskMarks({ bridge, onQuestion, isSeen, onChange, onNews }
   }
 
   const read = async (path: string, directory: string) => (await bridge.call("GET", path, { directory }).catch(() => null))?.data;
-  /** The task that a session belongs to: its own, or that of the agent which it helps. */
+  /** The task of a session. Sessions of subagents belong to their parent's task. */
   async function taskOf(session: string, directory: string): Promise<string> {
     const found = await read(`/session/${session}`, directory);
     return isRecord(found) && typeof found.parentID === "string" ? taskOf(found.parentID, directory) : session;
   }
 
-  /** A page that was loaded anew asks how the tasks stand that it left at work. */
+  /** After a page reload: checks which tasks that were working are still running. */
   async function compare() {
     const working = new Set([...kept].flatMap(([id, mark]) => (mark === "working" ? id : [])));
     const folders = new Set(readLocalTasks().flatMap(({ id, directory }) => (working.has(id) ? directory : [])));
@@ -131,12 +130,12 @@ export function createTaskMarks({ bridge, onQuestion, isSeen, onChange, onNews }
       for (const list of requests as (PermissionRequest | QuestionRequest)[][]) {
         for (const { id, sessionID } of Array.isArray(list) ? list : []) {
           setAsking(id, sessionID);
-          // It may be answered meanwhile.
+          // The request may have been answered during the lookup.
           void taskOf(sessionID, directory).then((task) => asking.has(id) && setAsking(id, task));
         }
       }
     }
-    // Whatever is not at work any more was cut off, or ended while nobody followed it.
+    // A task that no longer runs was interrupted, or ended while no page was listening.
     for (const id of working) if (!busy.has(id) && kept.get(id) === "working") keep(id, "failed");
   }
   const areWorking = () => [...kept.values()].includes("working");
@@ -148,7 +147,7 @@ export function createTaskMarks({ bridge, onQuestion, isSeen, onChange, onNews }
     markOf(id: string): TaskBadge | null {
       return [...asking.values(), ...askedByShell.values()].includes(id) ? "asks" : (kept.get(id) ?? null);
     },
-    /** The person looks at the task: whatever was new in it is no longer. */
+    /** Clears the badge of a task that came on screen, unless the task is working. */
     seen(id: string) {
       if (kept.get(id) !== "working") keep(id, null);
     },
@@ -162,7 +161,7 @@ let version = 0;
 const isSeen = (id: string) =>
   location.pathname === `/local/${id}` && document.visibilityState === "visible" && document.hasFocus();
 
-/** Begins with the first who asks and goes on as long as the page: news come also while no list is on screen. */
+/** Starts on first use and stays active until the page is unloaded: badges also change while no list is on screen. */
 function followMarks() {
   const bridge = getLocalBridge();
   if (marks || !bridge) return marks;
@@ -193,12 +192,11 @@ const subscribe = (listener: () => void) => {
   return changes.subscribe(listener);
 };
 
-/** The mark of each task. */
 export function useTaskBadges(): (id: string) => TaskBadge | null {
   useSyncExternalStore(subscribe, () => version);
   return (id) => marks?.markOf(id) ?? null;
 }
-/** Whether a task on this computer is at work. */
+/** Whether any local task is working. */
 export const areTasksWorking = () => followMarks()?.areWorking() ?? false;
-/** To be called when a task comes on screen. */
+/** Call this when a task comes on screen. */
 export const noteTaskSeen = (id: string) => followMarks()?.seen(id);

@@ -1,4 +1,4 @@
-/** The tasks on this computer as the studio remembers them, so that they show before the engine has answered. */
+/** A persisted list of the tasks on this computer, so that the list is shown before the engine has started. */
 
 import { useEffect, useState } from "react";
 import { isRecord } from "../../common/is-record.ts";
@@ -16,20 +16,20 @@ import {
 } from "./engine-client.ts";
 import type { EngineSession } from "./engine-records.ts";
 
-/** A session of the engine. It keeps whatever else the engine's record held when it was remembered. */
+/** A session of the engine. Stored tasks may have further fields of the engine's record. */
 export type LocalTask = Pick<EngineSession, "id" | "directory" | "title" | "time">;
 export type ListedTask = LocalTask & { pinned: boolean };
 
-/** How many are remembered beside the favorites. */
+/** Maximum number of stored tasks, favorites not counted. */
 export const MAX_LOCAL_TASKS = 50;
 const TASKS_KEY = "velmo:local-tasks";
 const PINS_KEY = "velmo:local-task-pins";
 const DELETED_KEY = "velmo:deleted-local-tasks";
-/** How many deleted tasks are remembered as having been on this computer. */
+/** Maximum number of stored ids of deleted tasks. */
 const MAX_DELETED = 500;
-/** Fired on the window whenever the list or the pins were written. */
+/** Window event after each write of the tasks or pins. */
 export const LOCAL_TASKS_CHANGED_EVENT = "velmo:local-tasks-changed";
-/** One listing for a burst of the engine's events. */
+/** Debounce in ms: a burst of engine events causes one request. */
 const REFRESH_DELAY = 1_500;
 
 function readList(key: string): unknown[] {
@@ -44,11 +44,11 @@ function write(key: string, list: unknown[]) {
 const isTask = (item: unknown): item is EngineSession =>
   isRecord(item) && typeof item.id === "string" && typeof item.directory === "string";
 
-/** When the task was last active, in milliseconds since 1970. */
+/** The time of the last activity, in milliseconds since 1970. */
 export const taskTime = ({ time }: Pick<LocalTask, "time">) => time?.updated ?? time?.created ?? 0;
 const newestFirst = (tasks: LocalTask[]) => tasks.toSorted((a, b) => taskTime(b) - taskTime(a));
 
-/** Newest first. */
+/** Sorted by last activity, newest first. */
 export function readLocalTasks(): LocalTask[] {
   scopeToAccount(TASKS_KEY, PINS_KEY);
   return readList(TASKS_KEY).filter(isTask);
@@ -69,7 +69,7 @@ export function setLocalTaskPin(id: string, pinned: boolean) {
   write(PINS_KEY, [...pins]);
 }
 
-/** Adds a task, or what is new about one. An empty title doesn't take away the one that is known. */
+/** Adds or updates a task. An empty title doesn't replace a known one. */
 export function rememberLocalTask(task: LocalTask) {
   const tasks = readLocalTasks();
   const known = tasks.find(({ id }) => id === task.id);
@@ -77,16 +77,16 @@ export function rememberLocalTask(task: LocalTask) {
   writeLocalTasks(newestFirst([merged, ...tasks.filter(({ id }) => id !== task.id)]));
 }
 
-/** Rejects with a sentence for the person, and then changes nothing. */
+/** Rejects with a message for the person, and then changes nothing. */
 export async function renameLocalTask(task: LocalTask, title: string) {
   await callLocalEngine(requireLocalBridge(), "PATCH", `/session/${task.id}`, { directory: task.directory }, { title });
   rememberLocalTask({ ...task, title });
 }
 
-/** The ids of tasks that the engine no longer knows, though they were on this computer. */
+/** Ids of tasks that were deleted on this computer. */
 export const readDeletedTasks = () => new Set(readList(DELETED_KEY));
 
-/** Deletes the task and its chat, never the folder's files. Rejects with a sentence, and then changes nothing. */
+/** Deletes the task and its chat, never files in its folder. Rejects with a message for the person, and then changes nothing. */
 export async function deleteLocalTask({ id, directory }: LocalTask) {
   await callLocalEngine(requireLocalBridge(), "DELETE", `/session/${id}`, { directory });
   setLocalTaskPin(id, false);
@@ -94,7 +94,7 @@ export async function deleteLocalTask({ id, directory }: LocalTask) {
   writeLocalTasks(readLocalTasks().filter((task) => task.id !== id));
 }
 
-/** False for one whose page ended before its first message went: the words wait on the home. */
+/** False for a session whose first message was never sent. Its text is restored on the home page. */
 const wasBegun = ({ title, time }: LocalTask) => localTaskTitle(title) !== "New task" || time?.updated !== time?.created;
 
 const readListed = (): ListedTask[] => {
@@ -104,7 +104,7 @@ const readListed = (): ListedTask[] => {
     .map((task) => ({ ...task, pinned: pins.has(task.id) }));
 };
 
-/** The person's tasks, newest first, kept as the engine has them while the view is there. In a browser there are none. */
+/** The person's tasks, newest first, synchronized with the engine while the component is mounted. Empty in a browser. */
 export function useLocalTaskList(): readonly ListedTask[] {
   const [tasks, setTasks] = useState(() => (getLocalBridge() ? readListed() : []));
   useEffect(() => {
@@ -114,7 +114,7 @@ export function useLocalTaskList(): readonly ListedTask[] {
   return tasks;
 }
 
-/** What this page remembered can be lost, as on a full disk. The engine, which has the tasks, then gives them again. */
+/** Restores the list from the engine if browser storage lost it, as on a full disk. */
 const lostTasks = defineQuery(
   async (bridge: LocalBridge) => {
     if (localStore.get(TASKS_KEY) !== null || !(await bridge.workspace.get()).recent.length) return;
@@ -125,14 +125,14 @@ const lostTasks = defineQuery(
   { what: "the tasks on this computer" },
 );
 
-/** Why the tasks on this computer are not in the list, and the way to try again. */
+/** Why the task list couldn't be restored, and a function to try again. */
 export function useLostTasks() {
   const bridge = getLocalBridge();
   const { failed, error, loading, reload } = useQuery(lostTasks, bridge);
   return { problem: failed ? localEngineErrorText(error) : null, loading: bridge !== null && loading, reload };
 }
 
-/** The person's own tasks among what the engine gave: the sessions that it made for a task's subtasks are none. */
+/** The person's tasks among the engine's sessions: omits subagent sessions and archived ones. */
 const tasksIn = (sessions: readonly unknown[]): LocalTask[] =>
   newestFirst(
     sessions
@@ -143,7 +143,7 @@ const tasksIn = (sessions: readonly unknown[]): LocalTask[] =>
 
 const everyTask = defineQuery(
   async (bridge: LocalBridge) => {
-    // The engine knows more tasks only if this list is full. It isn't started for nothing.
+    // If the stored list isn't full, the engine has no further tasks: don't start it.
     if (readLocalTasks().length < MAX_LOCAL_TASKS) return [];
     await ensureLocalEngine(bridge);
     const sessions = await callLocalEngine(bridge, "GET", "/experimental/session", { roots: true, limit: 100_000 });
@@ -152,7 +152,7 @@ const everyTask = defineQuery(
   { what: "the tasks on this computer", freshFor: 0 },
 );
 
-/** For a search: also the tasks that are too old for the list. These are asked for while `searching`. */
+/** All tasks for a search, also those too old for the stored list. They are loaded while `searching`. */
 export function useEveryLocalTask(searching: boolean): { tasks: readonly LocalTask[]; loading: boolean } {
   const bridge = searching ? getLocalBridge() : null;
   const { value: every = [], loading } = useQuery(everyTask, bridge);
@@ -163,7 +163,7 @@ export function useEveryLocalTask(searching: boolean): { tasks: readonly LocalTa
   };
 }
 
-/** Keeps the stored list as the engine has it, and tells of each change, until the returned function is called. */
+/** Synchronizes the stored list with the engine and calls `onChange` after each change. Returns a function that stops this. */
 export function followTaskList(bridge: Pick<LocalBridge, "call" | "onEvent">, onChange: () => void): () => void {
   let current = true;
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -1,17 +1,17 @@
-/** How the rest of the studio asks a task's page to open one of its side panel's tabs. */
+/** Lets other parts of the studio open a tab in the side panel of a task's page. */
 export type TaskPanelRequest = { id: string; tab: string };
-/** Fired on the window with the task's id as its detail. */
+/** Window event; its detail is `{ id }`, the task's id. */
 export const TASK_PANEL_REQUEST_EVENT = "velmo:task-panel-request";
 
 let pending: TaskPanelRequest | null = null;
 
-/** Waits for the task's page, which may not be open yet; a newer request takes its place. */
+/** The request is stored until the task's page takes it. A newer request replaces it. */
 export function requestTaskPanel(id: string, tab: string) {
   pending = { id, tab };
   window.dispatchEvent(new CustomEvent(TASK_PANEL_REQUEST_EVENT, { detail: { id } }));
 }
 
-/** The tab asked of this task, once. */
+/** Returns the requested tab once, then null. */
 export function takeTaskPanelRequest(id: string): string | null {
   if (pending?.id !== id) return null;
   const { tab } = pending;

@@ -2,13 +2,13 @@ import { useEffect, useState } from "react";
 import type { WorkspaceSnapshot } from "../../bridge/records.ts";
 import { getLocalBridge } from "./engine-client.ts";
 
-/** What this window's folder and task are doing; null until the shell has answered. */
+/** The state of this window's folder and task; null until the shell has responded. */
 export function useWorkspaceState(): WorkspaceSnapshot | null {
   const [state, setState] = useState<WorkspaceSnapshot | null>(null);
   useEffect(() => {
     const workspace = getLocalBridge()?.workspace;
     const end = workspace?.onState(setState);
-    // Without an answer the next change brings the state.
+    // If the call fails, the next change event brings the state.
     workspace?.get().then(setState, () => {});
     return end;
   }, []);
@@ -16,6 +16,7 @@ export function useWorkspaceState(): WorkspaceSnapshot | null {
 }
 
 /**
- * Changes whenever a task may have changed files. Changes that nobody follows, such as a build's, count at the end of its turn.
+ * Changes whenever files may have changed: on tracked changes, and when the task's status changes, which covers untracked ones such as a
+ * build's output.
  */
 export const filesVersionOf = (state: WorkspaceSnapshot | null) => `${state?.changesRevision} ${state?.session?.status}`;

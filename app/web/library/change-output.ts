@@ -5,7 +5,7 @@ import { changeOutputs, outputKey } from "../studio/outputs.ts";
 
 const appOf = ({ workspaceId, workpieceId: brimloId }: OutputEntry) => ({ workspaceId, brimloId });
 
-/** The names under which visitors find the output; none where it isn't published. */
+/** The host names of a published output; empty if it isn't published. */
 export async function publicNames(api: AccountStub, entry: OutputEntry): Promise<string[]> {
   const { published } = await withApp(api, appOf(entry), async (app) => app.getSite());
   if (!published) return [];

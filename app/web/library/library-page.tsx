@@ -39,10 +39,10 @@ const OWNERS = [
   { value: "shared", label: "Shared with you", Sign: Users },
 ] as const;
 const NONE: never[] = [];
-/** Whoever comes back to the window again and again hears of the same failure once. */
+/** Shows the same refresh error at most once in this time: the list reloads on each window focus. */
 const REFRESH_TOAST_MS = 60_000;
 
-/** The page of `/outputs`: everything that was made for the person, in whichever workspace. */
+/** The page of `/outputs`: everything that was made for the person, in all workspaces. */
 export function LibraryPage() {
   useDocumentTitle("Library");
   const { authenticatedApi: api } = useAuthenticatedApi();
@@ -167,7 +167,7 @@ function OwnerFilterMenu({
   );
 }
 
-/** What somebody without any output can begin with. */
+/** Shown while the library is empty: a start link for each output format. */
 function StartWithFormats() {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const formats = useOutputFormats(api);

@@ -60,7 +60,7 @@ export function RemoveOutputDialog({ entry, onClose }: Props) {
       throw error;
     }
   }
-  // Nobody agrees to it before they know what else goes.
+  // Wait until it is known which public addresses go offline: the question must name them.
   if (offline === null) return null;
   return (
     <ConfirmDialog

@@ -16,7 +16,7 @@ const linkTo = ({ workspaceId, workpieceId }: OutputEntry) =>
   ({ to: "/workspace/$id", params: { id: workspaceId }, search: { w: workpieceId } }) satisfies LinkProps;
 const active = ({ lastActive }: OutputEntry) => `Workspace active ${formatTimeAgo(lastActive)}`;
 
-/** A draft goes with its chat's changes, where the person discards them. */
+/** The "Draft" label marks outputs that exist only in a chat's unapplied changes, and disappear if the person discards those. */
 const Title = ({ entry: { title, draft }, look }: { entry: OutputEntry; look: string }) => (
   <span className="flex items-center gap-2">
     <strong className={`truncate ${look}`} dir="auto" title={title}>
@@ -26,7 +26,7 @@ const Title = ({ entry: { title, draft }, look }: { entry: OutputEntry; look: st
   </span>
 );
 
-/** Each card has one, and few are ever opened: it is made with the first press. */
+/** Each card has a menu, and few are opened: the menu is mounted on the first click. */
 function OutputActionsMenu({ entry, openDialog }: Props) {
   const [open, setOpen] = useState<boolean | null>(null);
   const button = (
@@ -74,7 +74,7 @@ function OutputActionsMenu({ entry, openDialog }: Props) {
   );
 }
 
-/** An output as a picture that opens it. */
+/** A card with the output's thumbnail that opens the output. */
 export const OutputCard = memo(function OutputCard({ entry, openDialog }: Props) {
   const { workspaceTitle, owner, output } = entry;
   const { icon } = resolveOutputFormat(output);
@@ -97,7 +97,7 @@ export const OutputCard = memo(function OutputCard({ entry, openDialog }: Props)
   );
 });
 
-/** The same on one line. */
+/** The same as a list row. */
 export const OutputRow = memo(function OutputRow({ entry, openDialog }: Props) {
   const { workspaceTitle, owner, output } = entry;
   const { icon, noun } = resolveOutputFormat(output);

@@ -16,7 +16,7 @@ import { Button, EmptyState, Globe, IconButton, LongList, nameHue, Plus, Skeleto
 
 type Website = OutputEntry & { favorite: boolean };
 
-/** Those that were published from a folder, and those that an agent wrote. */
+/** `site` is a published folder, `website` was written by an agent. */
 const isSiteOutput = ({ output }: OutputEntry) => output?.id === "site" || output?.id === "website";
 const websiteList = defineList({
   words: ({ title, workspaceTitle }: Website) => [title, workspaceTitle],
@@ -25,7 +25,7 @@ const websiteList = defineList({
 });
 const NONE: never[] = [];
 
-/** The page of `/creations`, which belongs to the desktop studio: the websites that were made for the person. */
+/** The page of `/creations`: websites that were made for the person. Desktop application only. */
 export function WebsitesPage() {
   return isDesktop() ? <Websites /> : <Navigate to="/outputs" replace />;
 }

@@ -7,14 +7,14 @@ import { coworkersPage, useCoworkersUrl } from "../studio/agents/coworkers.ts";
 import { CoworkersFrame, CoworkersWaiting } from "../studio/agents/coworkers-frame.tsx";
 import { HomeScreen, useSignInLink } from "./home-page.tsx";
 
-/** The entrance of the agents' side: their own service where the deployment runs it, else the studio's home for them. */
+/** The page of `/agent`: the deployment's own agent service if it has one, else the studio's home for agents. */
 export function AgentPage() {
   const search = useSearch({ from: "/agent" });
   useSignInLink(search);
   const known = useServerConfig() !== null;
   const failed = useServerConfigFailed();
   const coworkers = useCoworkersUrl();
-  // The service has no sign-in of its own.
+  // The agent service has no sign-in of its own.
   const signedIn = useMaybeAuthenticatedApi() !== null;
   useDocumentTitle(signedIn ? "Agent" : "");
   if (!known) return <CoworkersWaiting failed={failed} />;

@@ -12,7 +12,7 @@ const SAMPLES = [
   { name: "Draft a customer email", changed: "2w ago" },
 ];
 
-/** Announces what will be here, over a picture of it. */
+/** A "coming soon" page with a preview image. */
 export function ContextPage() {
   useDocumentTitle("Context & Skills");
   const siteName = useSiteName();

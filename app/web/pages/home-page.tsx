@@ -18,7 +18,7 @@ const GuestAgentHome = lazyComponent(() =>
 );
 const WebHome = lazyComponent(() => import("../studio/home/web-home.tsx").then((module) => module.WebHome));
 const LandingPage = lazyComponent(() => import("../public-pages/landing/landing-page.tsx").then((module) => module.LandingPage));
-/** While it is still being checked who is there, the home that they will probably see is fetched. */
+/** Preloads the probable home page while the session is being checked. */
 export function expectHome({ signedIn }: { signedIn: boolean }) {
   if (!isDesktop() && !signedIn && window.location.pathname === "/") void LandingPage.fetch().catch(() => {});
   if (!isDesktop() || !signedIn) return;
@@ -27,7 +27,7 @@ export function expectHome({ signedIn }: { signedIn: boolean }) {
 }
 
 type SignInLink = { auth?: AuthMode; token?: string; u?: string; prompt?: string };
-/** Opens the sign-in that a link asks for. Its text waits until then. */
+/** Opens the sign-in dialog if the link asks for it. The link's `prompt` is preserved until the person has signed in. */
 export function useSignInLink({ auth, token, u, prompt }: SignInLink) {
   const openAuth = useMaybeAuthModal()?.openAuth;
   const signedIn = useMaybeAuthenticatedApi() !== null;
@@ -39,20 +39,20 @@ export function useSignInLink({ auth, token, u, prompt }: SignInLink) {
       addToast({ title: "You are signed in already", description, variant: "info" });
     } else openAuth?.(auth, { token, username: u });
     if (prompt && !signedIn) savePendingHomePrompt(prompt);
-    // A reload doesn't ask again. The home takes the text that came with the link.
+    // Removes the parameters from the URL, so that a reload doesn't open the dialog again. The home page reads `prompt`.
     const rest = prompt && signedIn ? `?prompt=${encodeURIComponent(prompt)}` : "";
     history.replace(window.location.pathname + rest);
   }, [auth, token, u, prompt, openAuth, signedIn, history]);
 }
 
-/** The page of "/". */
+/** The page of `/`. */
 export function HomePage() {
   const search = useSearch({ from: "/" });
   useSignInLink(search);
   return <HomeScreen prompt={search.prompt} format={search.format} />;
 }
 
-/** The home for whoever is there: the studio's own when signed in, the way in when not. */
+/** The home page: the studio's when signed in, the landing page or the sign-in when signed out. */
 export function HomeScreen(given: { prompt?: string; format?: string }) {
   const signedIn = useMaybeAuthenticatedApi() !== null;
   const agents = isAgentSurfacePath(window.location.pathname);

@@ -1,4 +1,4 @@
-/** The one decision before any page: who sees it, and in which frame. */
+/** Decides for every page who may see it, and in which frame. */
 import { Outlet, useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
 import { type ReactNode, Suspense, useEffect, useState } from "react";
 import { AuthModalProvider } from "../account/auth-modal.tsx";
@@ -30,7 +30,7 @@ import { StudioLayout } from "../studio/studio-shell.tsx";
 import { SharedFilesQuestion } from "../task/publish/shared-files-question.tsx";
 
 const AuthDialog = lazyComponent(async () => {
-  // The screen that it opens on is there first.
+  // Render the page behind the dialog first.
   await nextPaint();
   return (await import("../account/auth-dialog.tsx")).AuthDialog;
 });
@@ -48,13 +48,13 @@ const DownloadAppPage = lazyComponent(() =>
   import("../public-pages/web-host-pages.tsx").then((module) => module.DownloadAppPage),
 );
 
-/** Of the page that the router draws: on the way to another address, that is still the old one. */
+/** The path of the rendered page. During a navigation, `location` already has the next one. */
 const usePath = () => useRouterState({ select: ({ matches, location }) => matches.at(-1)?.pathname ?? location.pathname });
 
-/** On a public web host only a few pages exist; everywhere else the gate decides. */
+/** Public web hosts serve only a few pages; on all other hosts `AuthGate` decides. */
 export function RootRoute() {
   const path = usePath();
-  // The page takes the link out of the address, so it is read once.
+  // Read once, since the page removes the link's parameters from the URL.
   const [emailLink] = useState(() => parseEmailLink(path, window.location.search));
   return (
     <Suspense fallback={<WaitingScreen />}>
@@ -69,7 +69,8 @@ export function RootRoute() {
   );
 }
 
-// After a sign-out nobody is led back to the page that was open, but to those that they ask for from then on.
+// True after a session in this window. After signing out, the page that was open isn't restored at the next sign-in, only pages requested
+// later.
 let signedInEarlier = false;
 
 function AuthGate({ path }: { path: string }) {
@@ -77,7 +78,7 @@ function AuthGate({ path }: { path: string }) {
   const connectionLost = useConnectionLost();
   const { emailVerificationRequired } = useSignInSettings();
   useEffect(() => {
-    // Whoever is known on the new session has a working one.
+    // An authenticated session proves that the connection works.
     if (authenticatedApi) connection.markConnectionRestored();
   }, [authenticatedApi]);
   if (authenticatedApi) signedInEarlier = true;
@@ -89,7 +90,7 @@ function AuthGate({ path }: { path: string }) {
   useEffect(() => {
     if (!isStranger) return;
     signedInEarlier = false;
-    // Whoever signs in on a page that they may see stays there, wherever they wanted to go before.
+    // After signing in on a public page, the person stays on that page: drop the stored return URL.
     if (isPublicWhenSignedOut(path)) takeReturnTo();
   }, [isStranger, path]);
 
@@ -139,11 +140,11 @@ function AuthGate({ path }: { path: string }) {
   );
 }
 
-/** Sends somebody to the sign-in, and remembers where they wanted to go. */
+/** Redirects to the sign-in dialog, and stores the requested URL for afterwards. */
 function ToSignIn() {
   const navigate = useNavigate();
   const { state } = useRouter();
-  // Only the address that led here counts.
+  // Runs once: only the URL that led here is stored.
   useEffect(() => {
     if (!signedInEarlier && state.location.pathname !== "/") saveReturnTo(state.location.href);
     void navigate({ to: "/", search: { auth: "login" }, replace: true });
@@ -156,17 +157,17 @@ const onboarded = defineQuery(
     try {
       return await api.isOnboardingCompleted();
     } catch (error) {
-      // The next session is asked.
+      // The next session repeats the request.
       if (isConnectionError(error)) throw error;
       console.error("Failed to check onboarding status:", error);
-      // Better in than locked out by a fault of ours.
+      // If the check fails, skip the onboarding instead of locking the person out.
       return onboarded.get([]).value ?? true;
     }
   },
   { what: "onboarding status" },
 );
 
-/** A new person is set up first; then the page appears in its frame, or the one they came for. */
+/** Shows the onboarding to new accounts, then the requested page in its frame. */
 function OnboardingGate({
   authenticatedApi,
   connectionLost,

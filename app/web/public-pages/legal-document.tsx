@@ -5,12 +5,12 @@ import { useSiteName } from "../foundation/server-config.tsx";
 import { PublicHeader } from "./public-header.tsx";
 
 export const LEGAL_EFFECTIVE_DATE = "August 21, 2026";
-/** Empty where a deployment names nobody to write to. */
+/** Empty if the deployment sets no contact address. */
 export const LEGAL_CONTACT_EMAIL = (import.meta.env.VITE_CONTACT_EMAIL ?? "").trim();
 
 const headerLink = "rounded-control hover:text-ink";
 
-/** The frame of a legal document of the studio, for people with and without an account. */
+/** The page layout of legal documents, for signed-in and signed-out visitors. */
 export function LegalDocument({ title, children }: { title: string; children: ReactNode }) {
   return (
     <div className="flex h-full flex-col">
@@ -30,7 +30,7 @@ export function LegalDocument({ title, children }: { title: string; children: Re
           </Link>
         </nav>
       </PublicHeader>
-      {/* Focused from the start, so that the keys for scrolling work at once. */}
+      {/* Focused on load, so that keys such as Page Down scroll it immediately. */}
       <div
         ref={focusQuietly}
         tabIndex={-1}
@@ -56,7 +56,7 @@ export function LegalDocument({ title, children }: { title: string; children: Re
 
 const focusQuietly = (element: HTMLElement | null) => element?.focus({ preventScroll: true });
 
-/** One section; its title carries its number. */
+/** A section; its title includes its number. */
 export function LegalSection({ title, children }: { title: string; children: ReactNode }) {
   return (
     <section>
@@ -66,14 +66,14 @@ export function LegalSection({ title, children }: { title: string; children: Rea
   );
 }
 
-/** Where to write to, or the support page of a deployment that names no address. */
+/** A link to the contact address, or to the support page if there is none. */
 export function LegalContact() {
   const siteName = useSiteName();
   if (!LEGAL_CONTACT_EMAIL) return <a href={sitePage("/support/")}>{siteName} support</a>;
   return <a href={`mailto:${LEGAL_CONTACT_EMAIL}`}>{LEGAL_CONTACT_EMAIL}</a>;
 }
 
-/** Somebody else's page, beside this one. */
+/** A link to an external page, opened in a new tab. */
 export function OutsideLink({ href, children }: { href: string; children: ReactNode }) {
   return (
     <a href={href} target="_blank" rel="noopener noreferrer">
@@ -82,5 +82,5 @@ export function OutsideLink({ href, children }: { href: string; children: ReactN
   );
 }
 
-/** The host of the product's public web site, as a document names it. */
+/** The host name of the product's public website, as shown in documents. */
 export const siteHost = () => new URL(getSiteOrigin()).host;

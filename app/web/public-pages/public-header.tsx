@@ -5,7 +5,7 @@ import { BrandMark } from "../foundation/look/brand-mark.tsx";
 import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { useSiteName } from "../foundation/server-config.tsx";
 
-/** The head of a page that people see without an account: whose it is, and where else they may go. `plain` for a page to be read. */
+/** The header of pages that are visible without an account: brand and navigation. `plain` is for pages of text. */
 export function PublicHeader({ children, plain = false }: { children: ReactNode; plain?: boolean }) {
   const siteName = useSiteName();
   const inset = useTrafficLightInset();

@@ -18,7 +18,7 @@ const sharedChat = defineQuery((root: RootStub, token: string): PromiseLike<Shar
   everybodys: true,
 });
 
-/** The page of `/share/$token`: a chat for anybody with the link, to be read. */
+/** The page of `/share/$token`: a read-only chat for everyone with the link. */
 export function SharedChatPage() {
   const { token } = useParams({ from: "/share/$token" });
   const { value: chat, failed } = useQuery(sharedChat, useRpcStub(), token);
@@ -55,7 +55,7 @@ export function SharedChatPage() {
   );
 }
 
-/** Keeps search engines away while the page shows. */
+/** Sets `noindex` for search engines while the page is mounted. */
 function useHiddenFromSearch() {
   useEffect(() => {
     const present = document.querySelector<HTMLMetaElement>('meta[name="robots"]');
@@ -94,7 +94,7 @@ function Chat({ chat: { title, sharedAt, truncated, messages } }: { chat: Shared
       )}
       <ol className="mt-10 grid grid-cols-[minmax(0,1fr)] gap-6">
         {messages.map((message, index) => (
-          // The copy never changes.
+          // The shared copy never changes, so the index is a stable key.
           <li
             key={index}
             className={`grid grid-cols-[minmax(0,1fr)] gap-2 ${message.from === "user" ? "mt-4 justify-items-end first:mt-0" : ""}`}

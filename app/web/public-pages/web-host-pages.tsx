@@ -9,7 +9,7 @@ import { useSiteName } from "../foundation/server-config.tsx";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import { Button, Notice } from "../ui/index.ts";
 
-/** Around the few pages that a public web host shows. */
+/** The layout of the few pages on a public web host. */
 export function PublicPageFrame({ children }: { children: ReactNode }) {
   const siteName = useSiteName();
   return (
@@ -27,7 +27,7 @@ export function PublicPageFrame({ children }: { children: ReactNode }) {
   );
 }
 
-/** Does what an e-mailed link asks for; the person then goes on in the application. */
+/** Handles a link from an e-mail. The person then continues in the application. */
 export function EmailLinkPage({ link }: { link: EmailLink }) {
   const stub = useRpcStub();
   return (
@@ -41,7 +41,7 @@ export function EmailLinkPage({ link }: { link: EmailLink }) {
   );
 }
 
-/** What a public web host shows in place of the studio. */
+/** The download page, shown on a public web host in place of the studio. */
 export function DownloadAppPage() {
   const detected = detectBrowserDownload(false);
   const other = detected?.platform === "mac" ? "windows" : "mac";

@@ -10,7 +10,7 @@ const PLACES = [
   { to: "/explore", label: "Explore" },
 ] as const;
 
-/** The head of a page of the studio that somebody sees before they sign in: whose it is, and where it leads. */
+/** The header of studio pages that are visible while signed out. */
 export function WebTopHeader({ children }: { children: ReactNode }) {
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const current = (to: string) => (path === to ? "page" : undefined);

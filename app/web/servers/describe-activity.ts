@@ -1,9 +1,9 @@
-/** What was done on the person's servers, in sentences. */
+/** Describes log records of actions on servers in sentences. */
 
-/** A file of a staging copy, by its place in the site. */
+/** Captures a file's path within the site from its path in a staging copy. */
 const IN_COPY = /^.*\/\.velmo\/staging\/[^/]+\/site\/(.+)$/s;
 
-/** A record of the shell's log; which fields it has depends on its kind. */
+/** A record of the shell's log. Its fields depend on its kind. */
 export type ActivityRecord = Record<string, unknown>;
 
 const text = (value: unknown) => (typeof value === "string" && value ? value : undefined);

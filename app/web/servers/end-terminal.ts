@@ -2,7 +2,7 @@ import { askToConfirm, type ConfirmRequest } from "../foundation/dialogs.tsx";
 import type { Remote } from "../foundation/remote-bridge.ts";
 import { openTerminals } from "./open-terminals.ts";
 
-/** Whether a server's terminal may end. The person is asked while something runs in it, also when that can't be told. */
+/** Whether the terminal may be closed. Asks the person first if a program is running in it, or if that can't be determined. */
 export async function mayEndTerminal(remote: Remote, server: string, request: ConfirmRequest): Promise<boolean> {
   const busy = await openTerminals(remote)
     .isBusy(server)

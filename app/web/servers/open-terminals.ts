@@ -1,4 +1,4 @@
-/** The person's shells on their servers, one for each. They go on when their page is left, and come back with what they printed. */
+/** Terminal sessions on servers, one per server. They keep running when the page is left, and replay their output on return. */
 import { createListeners } from "../../common/listeners.ts";
 import type { Remote } from "../foundation/remote-bridge.ts";
 import type { TerminalAttached, TerminalOutput, TerminalSource } from "../terminal/terminal-source.ts";
@@ -11,7 +11,7 @@ const KEPT = 200_000;
 
 function createOpenTerminals(remote: Remote) {
   const shells = new Map<string, Shell>();
-  /** By terminal, since the first output may come before the answer that says whose it is. */
+  /** By terminal id, since the first output may arrive before the response that connects the id to a server. */
   const printed = new Map<string, Printed>();
   const output = createListeners<[TerminalOutput]>();
   const printedBy = (id: string) => {
@@ -32,7 +32,7 @@ function createOpenTerminals(remote: Remote) {
   });
   remote.onTerminalExit(({ id, reason }) => {
     printedBy(id).ended = reason ?? "";
-    // One that ended unseen is kept until it was looked at.
+    // A session that ended while not on screen is kept until its output was shown.
     for (const [server, shell] of shells) if (shell.id === id && shell.hasPane) forget(server);
   });
 
@@ -42,7 +42,7 @@ function createOpenTerminals(remote: Remote) {
     const failed = () => void (shells.get(server) === shell && shells.delete(server));
     shell.opening.then((opened) => {
       if (!opened.ok) failed();
-      // It was closed while it opened.
+      // The terminal was closed while it was being opened.
       else if (shells.get(server) !== shell) remote.closeTerminal(opened.id);
       else shell.id = opened.id;
     }, failed);
@@ -76,7 +76,7 @@ function createOpenTerminals(remote: Remote) {
       onExit: remote.onTerminalExit,
     }),
 
-    /** Whether something would end with the terminal. */
+    /** Whether a program is running in the terminal. */
     async isBusy(server: string): Promise<boolean> {
       const id = shells.get(server)?.id;
       return id !== undefined && (await remote.isTerminalBusy(id));

@@ -6,7 +6,7 @@ import { type ActivityRecord, describeActivity } from "./describe-activity.ts";
 const MAX_ACTIVITY = 50;
 const moment = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short", hour: "2-digit", minute: "2-digit" });
 
-/** What happened lately, and every change that can still be taken back, however long ago it was. */
+/** Recent actions, and all changes that can still be undone, whatever their age. */
 export function RecentActivity({
   remote,
   records,
@@ -31,7 +31,7 @@ export function RecentActivity({
       .catch(() => ({ ok: false as const, error: "The change could not be taken back." }));
     if (!result.ok) setError(result.error);
     else setNote(result.note ?? null);
-    // The button goes: whoever uses the keyboard goes on from the top of the list, where the latest change is.
+    // The clicked button disappears: move keyboard focus to the heading, next to the latest change.
     if (result.ok && document.activeElement === button) heading.current?.focus({ preventScroll: true });
     setBusy(null);
     onChanged();

@@ -26,11 +26,11 @@ type CardProps = {
 };
 type Tested = { ok: true; text: string } | { ok: false; text: string; keyRefused: boolean };
 type Shown = Tested & {
-  /** What it was said of: it says nothing about another address. */
+  /** The address that was tested. The result is hidden if the address changes. */
   address: string;
 };
 
-/** One server of the list: its state, and what can be done with it. */
+/** A server in the list: its state and its actions. */
 export function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, onEdit, onChanged }: CardProps) {
   const { id, name, askBeforeChanges, defaultDir } = server;
   const [testing, setTesting] = useState(false);
@@ -38,7 +38,7 @@ export function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerm
   const [shown, setShown] = useState<Shown | null>(null);
   const tested = shown?.address === address ? shown : null;
   const setTested = (next: Tested | null) => setShown(next && { ...next, address });
-  // A failure is over once the server is connected, whoever did it.
+  // Hide the error of a failed test as soon as the server is connected.
   useEffect(() => {
     if (server.connected) setShown((before) => (before?.ok ? before : null));
   }, [server.connected]);
@@ -172,7 +172,7 @@ export function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerm
   );
 }
 
-/** What the person gives up with a server whose live site is protected by a copy. */
+/** The confirmation for removing a server with a staging copy. */
 const endOfStaging = (name: string, { liveDir, saved, ended }: NonNullable<ServerView["staging"]>) => ({
   title: `Remove ${name}?`,
   message: [
@@ -185,7 +185,7 @@ const endOfStaging = (name: string, { liveDir, saved, ended }: NonNullable<Serve
 });
 
 type Staged = { remote: Remote; id: string; staging: NonNullable<ServerView["staging"]>; onChanged: () => void };
-/** The way to what waits in a copy, and back from what was deployed, whatever the Preview shows. */
+/** Buttons to deploy a staging copy and to undo the last deploy, also without an open Preview tab. */
 function StagingCopy({ remote, id, staging: { liveDir, saved, ended }, onChanged }: Staged) {
   const [busy, setBusy] = useState<DeployAction | null>(null);
   async function act(action: DeployAction) {
@@ -214,7 +214,7 @@ function StagingCopy({ remote, id, staging: { liveDir, saved, ended }, onChanged
   );
 }
 
-/** The ports of the server that the agent opened on this computer. */
+/** Ports of the server that the agent forwards to this computer. */
 function Tunnels({ remote, server }: { remote: Remote; server: ServerView }) {
   const [tunnels, setTunnels] = useState<Awaited<ReturnType<Remote["tunnels"]>>>([]);
   useEffect(() => {

@@ -14,7 +14,7 @@ const VISITED = [
 type Auth = { type: "auto" | "agent" | "key" | "password"; keyPath?: string };
 export type Profile = Pick<ServerView, "name" | "host" | "port" | "username" | "defaultDir" | "askBeforeChanges"> & {
   auth: Auth;
-  /** Null until the person has said it: whether their website is protected hangs on that. */
+  /** Null until the person chooses. It decides whether the live website is protected by a staging copy. */
   role: ServerView["role"] | null;
 };
 const NEW_SERVER: Profile = {
@@ -27,7 +27,7 @@ const NEW_SERVER: Profile = {
   auth: { type: "auto" },
   askBeforeChanges: false,
 };
-/** What of a server is saved; the rest is what the shell knows about it. */
+/** The fields of a server that are saved. The shell computes the others. */
 export const profileOf = ({ name, host, port, username, role, defaultDir, askBeforeChanges, auth }: ServerView): Profile => ({
   name,
   host,
@@ -58,12 +58,12 @@ function signInHint({ type, keyPath }: Auth): string {
   return `${keyPath ? `${keyPath}, then your` : "Your"} SSH agent and the default keys in your .ssh folder; a password only if the server asks for one, in Velmo's own window.`;
 }
 
-/** What is wrong stands at the end of a form that is longer than most windows. */
+/** The error message is at the end of the form, which is taller than most windows. */
 const scrollTo = (line: HTMLElement | null) => line?.scrollIntoView({ block: "nearest" });
 
 type Props = { remote: Remote; server: ServerView | null; onClose: () => void; onSaved: () => void };
 
-/** A server's settings, new or changed. */
+/** Adds a server or changes its settings. */
 export function ServerForm({ remote, server, onClose, onSaved }: Props) {
   const [before] = useState<Profile>(server ? profileOf(server) : NEW_SERVER);
   const [profile, setProfile] = useState(before);

@@ -7,7 +7,7 @@ import { openTerminals } from "./open-terminals.ts";
 
 type Props = { remote: Remote; server: ServerView; onOpened: () => void };
 
-/** The person's shell on one of their servers. */
+/** The person's shell on a server. */
 export function ServerTerminal({ remote, server: { id, name }, onOpened }: Props) {
   const opened = useRef(onOpened);
   opened.current = onOpened;

@@ -44,7 +44,7 @@ export function ServersPage() {
 function Servers({ remote }: { remote: Remote }) {
   useDocumentTitle("Servers");
   const { value, failed, reload } = useQuery(page, remote);
-  // The connection may have ended with it.
+  // The connection may have ended with the terminal.
   useEffect(() => remote.onTerminalExit(reload), [remote, reload]);
   const servers = value?.servers ?? [];
   const isEmpty = value?.servers.length === 0;
@@ -174,7 +174,7 @@ function Servers({ remote }: { remote: Remote }) {
   );
 }
 
-/** In a small window the terminal stands below the servers: it is shown whole when it opens, and while somebody types in it. */
+/** In a small window the terminal is below the server list: scroll it into view when it opens, and on resize while it has the focus. */
 function keepInView(section: HTMLElement) {
   const show = () => section.scrollIntoView({ block: "nearest" });
   const resized = () => section.contains(document.activeElement) && show();

@@ -19,7 +19,7 @@ import {
 } from "../ui/index.ts";
 import { SettingsPanel, SettingsRow } from "./panel.tsx";
 
-/** Who the person is here: their photo, name and address. */
+/** The person's photo, name and e-mail address. */
 export function AccountSection() {
   const { currentUser, userFailed, reloadUser } = useAuthenticatedApi();
   return (
@@ -49,7 +49,7 @@ export function AccountSection() {
 function Photo({ userId, name }: { userId: string; name: string }) {
   const { authenticatedApi } = useAuthenticatedApi();
   const saved = useAvatarUrl(authenticatedApi, userId);
-  /** The new photo, until the server has it. */
+  /** The new photo's object URL, shown until the upload has finished. */
   const [preview, setPreview] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
   const chooser = useRef<HTMLInputElement>(null);
@@ -126,7 +126,7 @@ function Photo({ userId, name }: { userId: string; name: string }) {
         hidden
         onChange={(event) => {
           upload(event.currentTarget.files?.[0]);
-          // The same picture can be chosen again.
+          // Without this, choosing the same image again fires no `change` event.
           event.currentTarget.value = "";
         }}
       />
@@ -136,7 +136,7 @@ function Photo({ userId, name }: { userId: string; name: string }) {
 
 function DisplayName({ name }: { name: string }) {
   const { authenticatedApi, reloadUser } = useAuthenticatedApi();
-  /** Null while it isn't being changed. */
+  /** Null while the name isn't being edited. */
   const [typed, setTyped] = useState<string | null>(null);
   const [busy, setBusy] = useState(false);
   async function save(event: SyntheticEvent) {
@@ -178,7 +178,7 @@ function DisplayName({ name }: { name: string }) {
             onChange={(event) => setTyped(event.target.value)}
             onKeyDown={(event) => {
               if (event.key === "Escape") setTyped(null);
-              // With its button disabled, the form itself says nothing.
+              // A form with a disabled submit button fires no `submit` event on Enter: call `save` to show what is missing.
               if (event.key === "Enter") void save(event);
             }}
           />

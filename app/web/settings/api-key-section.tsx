@@ -12,7 +12,7 @@ import { useRequests } from "./team-requests.ts";
 
 const apiKeys = defineQuery((api: AccountStub): PromiseLike<ApiKey[]> => api.listApiKeys(), { what: "API keys", freshFor: 0 });
 
-/** The keys with which the person's own programs call the models. */
+/** API keys with which the person's own programs call the models. */
 export function ApiKeySection() {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { value: keys, failed, reload } = useQuery(apiKeys, api);
@@ -98,7 +98,7 @@ function CreateKey({ full, onCreated }: { full: boolean; onCreated: (secret: str
       try {
         onCreated((await api.createApiKey(name.trim())).secret);
       } finally {
-        // It may be there even if the answer got lost: then it can be revoked.
+        // The key may exist even if the response got lost. The list then offers to revoke it.
         void apiKeys.load(api, []);
       }
     });

@@ -9,15 +9,15 @@ const THEME_MODE_OPTIONS: readonly { id: ThemeMode; label: string; icon: Icon }[
   { id: "dark", label: "Dark", icon: Moon },
   { id: "system", label: "System", icon: Monitor },
 ];
-/** What stands for the deployment's accent. */
+/** Shown for "the deployment's accent colour". */
 const NEUTRAL: Record<ResolvedThemeMode, string> = { light: "#171717", dark: "#e5e5e5" };
-/** A window as it is drawn in each mode, whichever mode the page is in. */
+/** Colours of the small window previews, independent of the page's current mode. */
 const WINDOWS: Record<ResolvedThemeMode, Record<"background" | "rail" | "line" | "bars", string>> = {
   light: { background: "#fbfbfa", rail: "#f1f0ee", line: "#dedcd8", bars: "#c9c7c2" },
   dark: { background: "#1b1a22", rail: "#24232c", line: "#3a3946", bars: "#4a4957" },
 };
 
-/** The studio's colours and the sizes of its panels. */
+/** Theme, accent colour and panel sizes. */
 export function AppearanceSettings() {
   const { themeMode, resolvedThemeMode, setThemeMode, accentColor, setAccentColor } = useTheme();
   return (

@@ -13,16 +13,16 @@ import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast, Button, ConfirmDialog, Progress, Spinner, Zap } from "../ui/index.ts";
 import { SettingsPanel, SettingsRow } from "./panel.tsx";
 
-/** What the person's AI costs them, and what they can buy. Away where neither limits nor a plan concern them. */
+/** Token usage, plan and purchases. Renders nothing if the person has neither limits nor a plan. */
 export function BillingSection() {
   const figures = useBillingData({ offers: true });
   const { isLimited, sells, usage, status, catalog, reload } = figures;
   const counts = isLimited && !usage?.unlimited;
   const { authenticatedApi } = useAuthenticatedApi();
   const { value: plan, failed, loading } = useQuery(billingStatus, authenticatedApi);
-  // Whoever pays each month can always end it, also where nothing is sold any more.
+  // Subscribers can always cancel, even if the deployment no longer sells plans.
   const hasPlan = plan !== undefined && (sells || plan.renewal?.kind === "subscription" || plan.beside !== undefined);
-  /** Until the server says what the person pays for, nothing more is sold to them. */
+  /** True after a retry. Nothing is offered for sale until the present plan is known. */
   const [wasLost, setWasLost] = useState(false);
   const isLost = plan === undefined && (failed || (wasLost && loading));
   if (!counts && !hasPlan && !isLost) return null;
@@ -70,7 +70,7 @@ function Tokens({ usage, status, onElapsed }: TokensProps) {
   const pace = status?.dailyBurstCredits ?? usage.burstLimit ?? 0;
   const usedToday = usage.burstUsed ?? usage.dailyUsed ?? 0;
   const countdown = resetAt && <ResetCountdown resetAt={resetAt} onElapsed={onElapsed} />;
-  // What the person has of their own stays as it is meanwhile.
+  // While a team pays, the personal allowance isn't used.
   if (monthlyLimit === undefined && dailyLimit) {
     const leftToday = Math.max(0, dailyLimit - dailyUsed);
     return (

@@ -15,7 +15,7 @@ const autoBuild = defineQuery(
   { what: "whether apps are built by themselves", freshFor: 0, everybodys: true },
 );
 
-/** Whether this computer builds mobile apps by itself. Only the desktop application can. */
+/** Whether this computer builds mobile apps automatically. Desktop application only. */
 export function AppBuildSettings() {
   const bridge = getDesktopBridge()?.build;
   return bridge ? <AutoBuild bridge={bridge} /> : null;

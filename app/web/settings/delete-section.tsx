@@ -11,7 +11,7 @@ const concerns = defineQuery((api: AccountStub) => api.previewDeleteAccount(), {
   freshFor: 0,
 });
 
-/** Whom else it concerns that the person's account is deleted. */
+/** Says which other people are affected if the account is deleted. */
 function OthersConcerned() {
   const { authenticatedApi } = useAuthenticatedApi();
   const { value, failed } = useQuery(concerns, authenticatedApi);
@@ -23,14 +23,13 @@ function OthersConcerned() {
   ));
 }
 
-/** The way out, for good. */
 export function DeleteAccountSection() {
   const { authenticatedApi, currentUser, logout } = useAuthenticatedApi();
   const [open, setOpen] = useState(false);
   const [typed, setTyped] = useState("");
   if (!currentUser) return null;
   const { username, email, name } = currentUser;
-  // Whoever signs in at an outside provider has no username.
+  // Accounts from an external login provider have no username.
   const [own, what] = username ? [username, "username"] : email ? [email, "email address"] : [name, "name"];
 
   async function remove() {

@@ -1,6 +1,6 @@
 import { type ReactNode, useId } from "react";
 
-/** A heading and the sheet below it: what a section of the settings is made of. */
+/** A settings section: a heading and a card with rows. */
 export function SettingsPanel({ title, danger, children }: { title: string; danger?: boolean; children: ReactNode }) {
   return (
     <section>
@@ -11,8 +11,8 @@ export function SettingsPanel({ title, danger, children }: { title: string; dang
 }
 
 /**
- * A line of such a sheet: words at the left, and what they are about beside them, in the same two columns on every sheet. On a
- * phone it stands below them.
+ * A row with its label on the left and its controls on the right, in the same two columns in every section. On phones the controls are
+ * below the label.
  */
 export function SettingsRow({ label, children, className = "" }: { label: ReactNode; children: ReactNode; className?: string }) {
   return (
@@ -25,7 +25,7 @@ export function SettingsRow({ label, children, className = "" }: { label: ReactN
   );
 }
 
-/** What a row is about: its name, and a line that explains it. */
+/** A row's title and explanation. */
 export function Words({ title, children }: { title: ReactNode; children?: ReactNode }) {
   return (
     <>
@@ -35,7 +35,7 @@ export function Words({ title, children }: { title: ReactNode; children?: ReactN
   );
 }
 
-/** A line with one switch or button at its end, which leaves the rest to the words. */
+/** A row with one switch or button at its end. */
 export function SettingsLine({ words, children }: { words: ReactNode; children: ReactNode }) {
   return (
     <div className="flex items-center justify-between gap-8 px-5 py-4">
@@ -47,7 +47,7 @@ export function SettingsLine({ words, children }: { words: ReactNode; children: 
 
 type Card<Value extends string> = { value: Value; content: ReactNode };
 
-/** One of a few answers, each a card of its own. */
+/** A radio group in which each option is a card. */
 export function CardChoice<Value extends string>(props: {
   label: string;
   value: Value;

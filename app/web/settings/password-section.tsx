@@ -10,7 +10,7 @@ import { SettingsPanel, SettingsRow } from "./panel.tsx";
 const hasPassword = defineQuery((api: AccountStub) => api.hasPasswordLogin(), { what: "how the person signs in" });
 const NONE = { current: "", next: "", repeat: "" };
 
-/** A new password, for those who sign in with one. */
+/** Changes the password. Renders nothing for accounts without one. */
 export function PasswordSection() {
   const { authenticatedApi, currentUser } = useAuthenticatedApi();
   const { value: signsInWithIt } = useQuery(hasPassword, authenticatedApi);
@@ -43,7 +43,7 @@ export function PasswordSection() {
   return (
     <SettingsPanel title="Password">
       <form onSubmit={change} className="py-2">
-        {/* For whatever keeps the person's passwords. */}
+        {/* For password managers. */}
         <input type="text" autoComplete="username" value={username} readOnly hidden />
         <SettingsPasswordField
           {...field("current")}

@@ -6,7 +6,7 @@ import { CardChoice, SettingsLine, SettingsPanel, SettingsRow, Words } from "./p
 
 const modKeyLabel = isApple() ? "⌘" : "Ctrl";
 
-/** Whether the system tells that a task ended while the person looks elsewhere. */
+/** System notifications for tasks that end while the window isn't focused. */
 export function NotificationSettings() {
   const { taskNotifications } = usePreferences();
   const [error, setError] = useState("");
@@ -67,7 +67,7 @@ const SEND_KEY_OPTIONS: readonly { id: Preferences["sendKey"]; label: string; de
   { id: "mod-enter", label: `${modKeyLabel}+Enter sends`, detail: "Enter starts a new line, for long messages." },
 ];
 
-/** Which key sends a message. */
+/** Enter or Ctrl+Enter to send a message. */
 export function SendKeySettings() {
   const { sendKey } = usePreferences();
   return (
@@ -128,12 +128,12 @@ export function ShortcutList() {
   );
 }
 
-/** A choice needs a value, and "the computer's own" is kept as none. */
+/** The select needs a non-empty value for "same as this computer", which is stored as an empty string. */
 const OWN = "own";
 const LANGUAGE_OPTIONS = SPEECH_LANGUAGES.map(({ tag, label }) => ({ value: tag || OWN, label }) as const);
 const LANGUAGE_ID = "settings-speech-language";
 
-/** The language that people dictate in. */
+/** The language for dictation. */
 export function VoiceLanguageSetting() {
   const { speechLanguage } = usePreferences();
   return (

@@ -6,7 +6,7 @@ import { consent, useAuthenticatedApi } from "../foundation/session/session-cont
 import { Button, Notice, Spinner, Switch } from "../ui/index.ts";
 import { SettingsLine, SettingsPanel, Words } from "./panel.tsx";
 
-/** What the person's data may be used for. */
+/** Consent to the use of the person's data. */
 export function PrivacySection() {
   const { authenticatedApi } = useAuthenticatedApi();
   const { value: record, failed, error, reload } = useQuery(consent, authenticatedApi);
@@ -35,7 +35,7 @@ type Choices = Pick<ConsentRecord, "analytics" | "providerSharing">;
 
 function ConsentChoices({ record }: { record: ConsentRecord }) {
   const { authenticatedApi } = useAuthenticatedApi();
-  /** What was changed and isn't saved yet. */
+  /** Unsaved changes. */
   const [changed, setChanged] = useState<Partial<Choices>>({});
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState("");
@@ -89,7 +89,7 @@ function ConsentChoices({ record }: { record: ConsentRecord }) {
   );
 }
 
-/** One use of the person's data; null where the product can't do without. */
+/** One use of data with its switch; `checked` is null for a use that can't be turned off. */
 function ConsentRow(props: { title: string; body: string; checked: boolean | null; onChange?: (checked: boolean) => void }) {
   const { title, body, checked, onChange } = props;
   return (

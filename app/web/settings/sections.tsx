@@ -27,13 +27,13 @@ import { PrivacySection } from "./privacy-section.tsx";
 import { TeamSection } from "./team-section.tsx";
 
 export type SettingsSection = {
-  /** The page's address with "#" and this leads to it. */
+  /** The URL fragment that links to the section. */
   key: string;
   label: string;
   icon: Icon;
-  /** Its entry warns: what is done there can't be taken back. */
+  /** Marks the entry as dangerous: its actions can't be undone. */
   danger?: boolean;
-  /** One `SettingsPanel` or several. As long as it draws nothing, the list has no entry for it. */
+  /** One or more `SettingsPanel`s. While it renders nothing, the navigation omits its entry. */
   Content: ComponentType;
 };
 
@@ -44,7 +44,7 @@ const PlanAndTeam = () => (
   </>
 );
 
-/** Everything on the settings page, in its order. To add a section, add its record. */
+/** All sections of the settings page, in order. To add a section, add its record here. */
 export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   { key: "account", label: "Account", icon: User, Content: AccountSection },
   { key: "appearance", label: "Appearance", icon: Paintbrush, Content: AppearanceSettings },

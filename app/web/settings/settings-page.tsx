@@ -42,7 +42,7 @@ function SectionNav(props: { sections: readonly SettingsSection[]; active: strin
   useEffect(() => {
     const row = list.current!;
     const entry = row.querySelector<HTMLElement>("[aria-current]");
-    // Not `scrollIntoView`, which would move the page as well.
+    // `scrollIntoView` would scroll the page as well.
     if (entry) row.scrollTo({ left: entry.offsetLeft - (row.clientWidth - entry.offsetWidth) / 2, behavior: "smooth" });
   }, [active, sections]);
   return (
@@ -68,7 +68,7 @@ function SectionNav(props: { sections: readonly SettingsSection[]; active: strin
   );
 }
 
-/** The sections that draw something for this person, now. */
+/** The sections that currently render something. */
 function usePresent(page: RefObject<HTMLElement | null>): readonly SettingsSection[] {
   const [present, setPresent] = useState<readonly SettingsSection[]>([]);
   useLayoutEffect(() => {
@@ -86,7 +86,7 @@ function usePresent(page: RefObject<HTMLElement | null>): readonly SettingsSecti
   return present;
 }
 
-/** Which section is being read: the highest in the upper part of the view, or the one that was just asked for. */
+/** The section being read: the topmost in the upper part of the viewport, or the one just clicked in the navigation. */
 function useActive(page: RefObject<HTMLElement | null>, present: readonly SettingsSection[]) {
   const [active, setActive] = useState(SETTINGS_SECTIONS[0]!.key);
   const asked = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -111,7 +111,7 @@ function useActive(page: RefObject<HTMLElement | null>, present: readonly Settin
   function choose(key: string) {
     setActive(key);
     clearTimeout(asked.current);
-    // What passes by on the way isn't what is read.
+    // Ignore the sections that are passed during smooth scrolling.
     asked.current = setTimeout(() => {
       asked.current = undefined;
     }, 700);
@@ -120,7 +120,10 @@ function useActive(page: RefObject<HTMLElement | null>, present: readonly Settin
   return { active, choose };
 }
 
-/** A link to a section leads there once it has something to show. It stays there while the page loads, until the person moves. */
+/**
+ * Scrolls to the section in the URL's fragment once it has rendered, and keeps it in place during layout shifts until the person scrolls,
+ * clicks or types.
+ */
 function useLinkedSection(
   page: RefObject<HTMLElement | null>,
   present: readonly SettingsSection[],

@@ -17,7 +17,7 @@ const count = (many: number, what: string) => `${many} ${what}${many === 1 ? "" 
 
 type Props = { team: OrgDetail; requests: Requests; reload: () => Promise<void> };
 
-/** Who is in a team and who may come. Everything here is about this team, whichever is chosen meanwhile. */
+/** Members, invitations and seats of one team. All requests name this team, since another may be selected before they end. */
 export function TeamDetail({ team, requests, reload }: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { orgId, name, seatLimit, takenSeats: used, myRole, members, invites } = team;
@@ -107,7 +107,7 @@ function Person({ name, role, children }: { name: string; role: string; children
   );
 }
 
-/** How the seats go on, for those who decide about them. */
+/** How the seats renew, for owners and admins. */
 function renewalWords({ renews, until, next, payerLeft, payer }: OrgRenewal): string {
   const pays = payer ? ` The seats are paid by ${payer}. If you add some, you pay for all of them from then on.` : "";
   if (renews && next?.from === until)
@@ -121,16 +121,16 @@ function renewalWords({ renews, until, next, payerLeft, payer }: OrgRenewal): st
 function Seats({ team, requests: { busy, run }, reload }: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { orgId, seatLimit, members, renewal } = team;
-  /** Null while it is as it was. */
+  /** Null while the number is unchanged. */
   const [typed, setTyped] = useState<string | null>(null);
   const [asking, setAsking] = useState(false);
   const present = renewal?.next?.seats ?? Math.max(members.length, seatLimit, renewal ? 1 : 2);
   const seats = typed === null ? present : Number(typed) || members.length;
   const renews = renewal?.renews === true;
-  /** More than these cost something. A team that was renewed with fewer has paid for fewer of the time ahead. */
+  /** Seats above this number cost extra. A team that renewed with fewer seats has paid only for those in the next period. */
   const paidSeats = renewal?.next && renewal.next.from < renewal.until ? renewal.next.seats : seatLimit;
 
-  /** The provider's page opens in this window, or beside the application. There the person comes back to what stands here. */
+  /** The payment page opens in this window, or in a browser beside the desktop application. The person then returns to this page. */
   const leaveTo = (key: string, failed: string, page: () => PromiseLike<{ url: string; note?: string }>) =>
     run(key, failed, async () => {
       const { url, note } = await page();
@@ -220,7 +220,7 @@ function Invite({ team, open, requests: { busy, run }, reload }: Props & { open:
   const [role, setRole] = useState<OrgRole>("member");
   const [lastLink, setLastLink] = useState<string | null>(null);
   const isFull = open <= 0;
-  // Without an open seat, the form is still there to make members admins.
+  // Without a free seat, the form remains usable for making members admins.
   const isClosed = isFull && team.members.length === 1;
   async function invite(event: SyntheticEvent) {
     event.preventDefault();
@@ -233,7 +233,7 @@ function Invite({ team, open, requests: { busy, run }, reload }: Props & { open:
         title: "Invite created",
         description: `Copy its link and send it to ${address}.`,
         variant: "success",
-        // Whoever invites several people needs each one's own.
+        // Each invitation has its own link, so each toast offers to copy one.
         action: { label: "Copy link", onClick: () => void copy(inviteUrl) },
       });
     });

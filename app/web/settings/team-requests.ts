@@ -3,7 +3,9 @@ import type { OrgSummary } from "../../../server-api/index.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { addToast } from "../ui/index.ts";
 
-/** Sends one request at a time. `busy` is the key of the one under way; `run` answers whether it went well, and if not, it said why. */
+/**
+ * Sends one request at a time. `busy` is the key of the running one. `run` returns whether it succeeded, and shows a toast if it failed.
+ */
 export type Requests = {
   busy: string | null;
   run: (key: string, failed: string, work: () => Promise<unknown>) => Promise<boolean>;

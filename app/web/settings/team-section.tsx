@@ -18,7 +18,7 @@ const teamDetail = defineQuery((api: AccountStub, orgId: string): PromiseLike<Or
   freshFor: 0,
 });
 
-/** The person's teams: who pays for their AI, and everything about the one that is chosen. */
+/** The person's teams: who pays for AI, and the details of the selected team. */
 export function TeamSection() {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { value: list, loading, error } = useQuery(teams, api);
@@ -34,7 +34,7 @@ export function TeamSection() {
     async () => void (await Promise.all([teams.load(api, []), selected && teamDetail.load(api, [selected])])),
     [api, selected],
   );
-  // Seats are paid on a page of the provider's, and the payment may take its time.
+  // Seats are paid on the payment provider's page, and payments may take a while: reload on return.
   const lookWhenBack = useCallback(() => {
     billingStatus.ensure(api, []);
     void reload();
@@ -155,7 +155,7 @@ type OwnTeamsProps = {
 
 function OwnTeams({ orgs, activeOrgId, selected, onChoose, requests: { busy, run } }: OwnTeamsProps) {
   const { authenticatedApi: api } = useAuthenticatedApi();
-  /** The team that the person is asked about, and whether they still are. */
+  /** The team in the "Leave team" dialog, and whether the dialog is open. */
   const [leaving, setLeaving] = useState<{ team: OrgSummary; open: boolean } | null>(null);
   const [switching, setSwitching] = useState<"team" | "personal">("team");
 
@@ -245,7 +245,7 @@ function OwnTeams({ orgs, activeOrgId, selected, onChoose, requests: { busy, run
   );
 }
 
-/** The chosen team. Until it is there the one before stays in sight, and nothing can be done with it. */
+/** The selected team. While it loads, the previous team stays visible but inactive. */
 function ShownTeam({ orgId, requests, reload }: { orgId: string; requests: Requests; reload: () => Promise<void> }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { value, failed } = useQuery(teamDetail, api, orgId);

@@ -1,6 +1,6 @@
 import type { WorkspaceRole } from "../../../server-api/index.ts";
 
-/** What each role is called, in the order in which they are offered. */
+/** Role names and descriptions, in the order of the menu. */
 export const ACCESS_ROLES = [
   { value: "build", label: "Workspace", description: "Edit apps, use chat, and manage access." },
   {
@@ -10,5 +10,5 @@ export const ACCESS_ROLES = [
   },
 ] as const satisfies readonly { value: WorkspaceRole; label: string; description: string }[];
 
-/** Older grants carry no role: they are those of people who build. */
+/** Older grants have no role and count as "build". */
 export const roleLabel = (role: WorkspaceRole | null | undefined): string => (role === "use" ? "App only" : "Workspace");

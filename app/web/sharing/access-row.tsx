@@ -4,7 +4,7 @@ import { formatList } from "../../common/format-list.ts";
 import { Button, Checkbox, focusIfLost, IconButton, X } from "../ui/index.ts";
 import type { Removal } from "./use-removal.ts";
 
-/** Confirms or cancels, in place of a row's usual controls. */
+/** Confirm and cancel buttons in place of the row's usual controls. */
 export function InlineConfirm({
   label,
   busy,
@@ -30,7 +30,7 @@ export function InlineConfirm({
   );
 }
 
-/** Those who would lose access too, each with the choice to stay. */
+/** People who would also lose access, each with a checkbox to keep it. */
 function KeepAccessChecklist({
   dependents,
   keepSet,
@@ -64,7 +64,7 @@ function KeepAccessChecklist({
   );
 }
 
-/** The apps that stop working for everybody, as it stands with those who are kept. */
+/** Apps that would stop working for everyone, given the people whose access is kept. */
 function AppsThatStop({ removal: { apps, dependents, keepSet } }: { removal: Removal }) {
   const leaving = dependents.filter(({ profile }) => !keepSet.has(profile.id));
   const stopping = new Set([...apps, ...leaving.flatMap((person) => person.apps ?? [])]);
@@ -80,7 +80,7 @@ function AppsThatStop({ removal: { apps, dependents, keepSet } }: { removal: Rem
 
 const DANGER = '[data-variant="danger"], [data-danger]';
 
-/** Whoever works with the keys goes on with the control that took the place of the last, or with the next row. */
+/** Keeps keyboard focus in place: on the control that replaced the last one, or on the next row if this one was removed. */
 function useFocusThatStays(isAsking: boolean) {
   const row = useRef<HTMLLIElement>(null);
   const wasAsking = useRef(isAsking);
@@ -104,7 +104,7 @@ function useFocusThatStays(isAsking: boolean) {
   return row;
 }
 
-/** A person or a link: a picture, two lines, and what can be done. While it is being removed, it says who else is concerned. */
+/** A person or a link with its actions. While it is being removed, the row lists who else is affected. */
 export function AccessRow({
   picture,
   title,
@@ -122,10 +122,10 @@ export function AccessRow({
   title: ReactNode;
   detail: ReactNode;
   touched?: boolean;
-  /** Set while this row is the one that is being removed. */
+  /** Set while this row is being removed. */
   removal?: Removal | null;
   confirming?: boolean;
-  /** Names the people who lose access with it. */
+  /** A question that names the people who would also lose access. */
   question?: string;
   onConfirm?: () => void;
   onCancel?: () => void;
@@ -173,5 +173,5 @@ export function AccessRow({
   );
 }
 
-/** "1 other person loses", "2 people lose". */
+/** As in "1 other person loses" and "2 people lose". */
 export const peopleLose = (count: number, other = "") => `${count} ${other}${count === 1 ? "person loses" : "people lose"}`;

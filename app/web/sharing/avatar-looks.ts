@@ -11,14 +11,14 @@ const AVATAR_COLORS = [
   "hsl(194 52% 38%)",
 ];
 
-/** The same for a person wherever they are shown: FNV-1a over their id picks it. */
+/** The same colour for a person everywhere, chosen by the FNV-1a hash of their id. */
 export function avatarColor(userId: string): string {
   let hash = 2166136261;
   for (let index = 0; index < userId.length; index++) hash = Math.imul(hash ^ userId.charCodeAt(index), 16777619);
   return AVATAR_COLORS[(hash >>> 0) % AVATAR_COLORS.length]!;
 }
 
-/** The first letters of the first two words; an empty name has none. */
+/** The initials of the first two words; empty for an empty name. */
 export const avatarInitials = (name: string): string =>
   name
     .split(" ")

@@ -9,7 +9,7 @@ import { ReadyBanner } from "./ready-banner.tsx";
 import { ShareRolePicker } from "./role-controls.tsx";
 import { copyOrTell, workspaceUrl } from "./share-lists.ts";
 
-/** A name typed here is somebody else's: password managers have nothing to fill in. */
+/** Tells password managers not to fill in the person's own name. */
 const NOT_A_LOGIN = {
   "data-keeper-ignore": "true",
   "data-1p-ignore": "true",
@@ -18,7 +18,7 @@ const NOT_A_LOGIN = {
   "data-form-type": "other",
 };
 
-/** Lets one person in by their name or address. */
+/** Invites a person by username or e-mail address. */
 export function InviteRow({
   overseer,
   workspaceId,
@@ -32,13 +32,13 @@ export function InviteRow({
   role: WorkspaceRole;
   onRoleChange: (role: WorkspaceRole) => void;
   onAdded: (id: string) => Promise<void>;
-  /** Somebody who has access is to have another one. */
+  /** Called to change the role of a person who already has access. */
   onAccessChange: (person: Profile, role: WorkspaceRole) => Promise<void>;
 }) {
   const [text, setText] = useState("");
   const [inviting, setInviting] = useState(false);
   const [added, setAdded] = useState<{ name: string; copied: boolean } | null>(null);
-  /** What was typed, where nobody has it. */
+  /** The kind of text that was entered, if no account matches it. */
   const [unknown, setUnknown] = useState<"email address" | "username" | null>(null);
   const field = useRef<HTMLInputElement>(null);
   const problem = useId();

@@ -7,7 +7,7 @@ import { ReadyBanner } from "./ready-banner.tsx";
 import { ShareRolePicker } from "./role-controls.tsx";
 import { copyOrTell } from "./share-lists.ts";
 
-/** Closed, being written, or made: then its address stands there until it is dismissed or revoked. */
+/** Closed, being edited, or created: the URL then stays visible until it is dismissed or revoked. */
 export type NewLink = "closed" | "open" | { linkId: string; url: string; copied: boolean };
 
 export function LinkComposer({

@@ -131,7 +131,7 @@ export function LinkList({ links, overseer, findUrl, touched, highlight, refresh
   );
 }
 
-/** The link's name while it is being changed. */
+/** The text field for renaming a link. */
 function LinkName({ name, onSave, onClose }: { name: string; onSave: (name: string) => Promise<void>; onClose: () => void }) {
   const [text, setText] = useState(name);
   const [saving, setSaving] = useState(false);

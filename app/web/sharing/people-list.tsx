@@ -6,7 +6,7 @@ import { AccessRoleBadge, ShareRolePicker } from "./role-controls.tsx";
 import type { useRemoval } from "./use-removal.ts";
 import { UserAvatar } from "./user-avatar.tsx";
 
-/** Through what somebody came in. */
+/** How the person got access. */
 export function accessSourceText({ addedBy }: Pick<Collaborator, "addedBy">, links: readonly ShareLink[]): string {
   const [first, second] = addedBy;
   if (second) return `Access from ${addedBy.length} sources`;

@@ -1,6 +1,6 @@
 import { Button, CircleCheck, Copy, IconButton, X } from "../ui/index.ts";
 
-/** An address that is ready to be sent to somebody. */
+/** Shows a URL that is ready to be shared, with a button to copy it. */
 export function ReadyBanner({
   title,
   hint,

@@ -11,14 +11,14 @@ import { InlineConfirm } from "./access-row.tsx";
 type ListProps = {
   requirements: ObserverRequirement[] | null;
   failed: boolean;
-  /** Whom it is about, when all of them get the same role. */
+  /** Set if everyone who is being invited gets this role. */
   role?: WorkspaceRole;
   heading: string;
-  /** Takes a connection out of the workspace; only its owner may. */
+  /** Removes a connection from the workspace. Only for its owner. */
   onRemove?: (gatekeeperId: string) => Promise<void>;
 };
 
-/** What people have to reach with accounts of their own before the workspace opens for them. */
+/** The resources that people must be able to access with their own accounts before they can open the workspace. */
 function RecipientVerificationList({ requirements, failed, role, heading, onRemove }: ListProps) {
   const id = useId();
   if (!failed && !requirements?.length) return null;
@@ -97,7 +97,7 @@ const requirementsOf = defineQuery(
   { what: "observer requirements", freshFor: 0 },
 );
 
-/** One list where everybody who is let in has to prove the same, else one for each way in. Asked for again with each look. */
+/** Shows one list if invitations and links have the same requirements, else one for each. Reloads on window focus. */
 export function RecipientVerification({
   overseer,
   workspaceId,
@@ -109,7 +109,7 @@ export function RecipientVerification({
   workspaceId: string;
   isOwner: boolean;
   inviteRole: WorkspaceRole;
-  /** Null while no link is being made. */
+  /** Null while no link is being created. */
   linkRole: WorkspaceRole | null;
 }) {
   const { value, failed, reload } = useQuery(requirementsOf, overseer, workspaceId);

@@ -6,7 +6,7 @@ export function AccessRoleBadge({ role }: { role: WorkspaceRole | null | undefin
   return <Pill tone={role === "use" ? "neutral" : "live"}>{roleLabel(role)}</Pill>;
 }
 
-/** Chooses what somebody will be able to do. */
+/** Selects the role for an invitation or link. */
 export function ShareRolePicker({
   value,
   onValueChange,

@@ -17,23 +17,26 @@ const shareData = defineQuery(
 
 const HIGHLIGHT = 2_200;
 
-/** Who has access and which links there are, with the row that a change has just touched. */
+/** People with access and share links. `touched` is the row to highlight after a change. */
 export function useShareLists(overseer: WorkspaceStub, workspaceId: string) {
   const { value, failed, reload } = useQuery(shareData, overseer, workspaceId);
-  /** One person or one link is shown as changed, for a moment. */
+  /** The id of the person or link that is highlighted for a moment. */
   const [touched, highlight] = useTemporaryState<string>(HIGHLIGHT);
   const keptOld = failed && value !== undefined;
   useEffect(() => {
     if (keptOld) addToast({ title: "Failed to load sharing info", variant: "error" });
   }, [keptOld]);
-  /** Settles when the lists are as the server has them now. */
+  /** Resolves when the lists are up to date. */
   const refresh = useCallback(() => shareData.load(overseer, [workspaceId]), [overseer, workspaceId]);
   return { lists: value, failed: failed && value === undefined, reload, refresh, touched, highlight };
 }
 
 export const workspaceUrl = (workspaceId: string) => `${getSiteOrigin()}/workspace/${workspaceId}`;
 
-/** The addresses of links, known for as long as the dialog is open: a link that was made or copied keeps its key. */
+/**
+ * URLs of share links. A URL contains a key that is known only after creating or copying the link, so it is cached while the dialog is
+ * open.
+ */
 export function useShareUrls(overseer: WorkspaceStub, workspaceId: string) {
   const urls = useRef(new Map<string, string>());
   const remember = useCallback(
@@ -51,7 +54,7 @@ export function useShareUrls(overseer: WorkspaceStub, workspaceId: string) {
   return { remember, find };
 }
 
-/** Whether it is on the clipboard; says so when it isn't. */
+/** Returns whether the text was copied, and shows a toast if not. */
 export async function copyOrTell(text: string, failure: string): Promise<boolean> {
   const copied = await copyToClipboard(text);
   if (!copied) addToast({ title: failure, variant: "error" });

@@ -26,11 +26,11 @@ type Props = {
 type Opened = {
   open: boolean;
   onClose: () => void;
-  /** What people who are invited can't do here, though their role says so. */
+  /** What invited people can't do in this workspace although their role allows it. */
   note?: string;
 };
 
-/** The one place where a cloud workspace is shared: people, links, and what each of them may do. */
+/** Shares a cloud workspace: people, links, and their roles. */
 export function ShareWorkspaceDialog({ open, onClose, note, ...props }: Opened & Props) {
   const [inviteRole, setInviteRole] = useState<WorkspaceRole>("use");
   const [linkRole, setLinkRole] = useState<WorkspaceRole>("use");
@@ -64,10 +64,10 @@ type Roles = {
   setLinkRole: (role: WorkspaceRole) => void;
 };
 
-/** Begins anew each time the dialog opens. */
+/** Remounted each time the dialog opens. */
 function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: Props & { roles: Roles }) {
   const { lists, failed, reload, refresh, touched, highlight } = useShareLists(overseer, metadata.id);
-  // Somebody else may have let people in, or shut them out.
+  // Another member may have changed the access: reload.
   const known = useRef(metadata);
   useEffect(() => {
     if (known.current !== metadata) reload();
@@ -160,7 +160,7 @@ function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: P
   );
 }
 
-/** What somebody who only uses the apps will have before them: all of them, also those that aren't meant. */
+/** Lists the apps that people with the role "App only" can open: all apps of the workspace, also those that weren't meant to be shared. */
 function OpenApps({ overseer }: Pick<Props, "overseer">) {
   const apps = useApps(overseer)?.filter(({ chatId, output }) => chatId === undefined && output?.id !== "site");
   if (!apps?.length) return null;

@@ -4,14 +4,14 @@ import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
 
-/** A person or a link that is about to lose or end access, once the person has seen whom that concerns. */
+/** A person or link that is being removed, with a preview of who is affected. */
 export type Removal = {
   kind: "remove" | "revoke";
   id: string;
   dependents: Dependent[];
-  /** Apps that work with what the person who is removed connected. */
+  /** Apps that use connections of the removed person. */
   apps: string[];
-  /** Until it is known who else loses access. */
+  /** True until the preview has loaded. */
   previewing: boolean;
   keepSet: ReadonlySet<string>;
 };
@@ -21,7 +21,7 @@ const FAILURES = {
   revoke: { preview: "Failed to preview share-link revocation.", confirm: "Failed to revoke share link." },
 };
 
-/** One removal at a time: first it is previewed, then confirmed. */
+/** Removes one person or link at a time: first a preview, then the confirmation. */
 export function useRemoval(
   overseer: WorkspaceStub,
   { refresh, onRevoked }: { refresh: () => unknown; onRevoked: (linkId: string) => void },

@@ -4,7 +4,7 @@ import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { Avatar } from "../ui/index.ts";
 import { avatarColor, avatarInitials } from "./avatar-looks.ts";
 
-/** A person's picture, asked for only once it is near the screen; until then and without one, their initials. */
+/** A person's avatar, loaded when it scrolls near the viewport. Shows initials until then, or without an image. */
 export function UserAvatar({ api, userId, name }: { api: AccountStub; userId: string; name: string }) {
   const place = useRef<HTMLSpanElement>(null);
   const [near, setNear] = useState(false);

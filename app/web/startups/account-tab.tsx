@@ -12,7 +12,7 @@ import { ActionLink, Eyebrow, Lede, PageTitle, Rows, Sheet, StartupsTabLink, sta
 
 const passwordLogin = defineQuery((api: AccountStub) => api.hasPasswordLogin(), { what: "how the founder signs in" });
 
-/** The founder's name and password, and the way out. */
+/** The founder's name and password, and signing out. */
 export function StartupsAccountTab({ data }: { data: StartupDashboardData }) {
   const { authenticatedApi: api, currentUser, logout } = useAuthenticatedApi();
   const { value, failed } = useQuery(passwordLogin, api);
@@ -28,7 +28,7 @@ export function StartupsAccountTab({ data }: { data: StartupDashboardData }) {
       <div className="startups-columns mt-14" data-columns="wide-first">
         <div className="grid gap-6">
           <Sheet title="Profile">
-            {/* Another name that arrives fills the field. */}
+            {/* Keyed by account, so that the fields take the new values when another account's data arrives. */}
             <StartupsProfileForm key={currentUser?.id} email={currentUser?.email ?? data.registration?.email} />
           </Sheet>
           {hasPassword && username && (
@@ -181,7 +181,7 @@ function StartupsPasswordForm({ username }: { username: string }) {
   }
   return (
     <form onSubmit={change} noValidate className="mt-4 grid gap-4 text-base">
-      {/* For whatever keeps the person's passwords. */}
+      {/* For password managers. */}
       <input type="text" autoComplete="username" value={username} readOnly hidden />
       {PASSWORDS.map(({ name, label, autoComplete, hint }) => (
         <Field key={name} label={label} hint={hint}>

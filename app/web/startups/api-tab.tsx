@@ -36,7 +36,7 @@ const apiAccess = defineQuery((api: AccountStub): PromiseLike<StartupApiAccess> 
   freshFor: 0,
 });
 
-/** The startup's one key, and how to call the API with it. */
+/** The startup's API key, and how to call the API. */
 export function StartupApiAccessTab() {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { value: access, loading, failed, error } = useQuery(apiAccess, api);
@@ -176,14 +176,14 @@ const CHECKING = "The connection to Velmo dropped. Looking what became of your k
 const AS_IT_WAS = "The connection to Velmo dropped, and nothing has changed. Try again.";
 const UNSEEN = "A new key was made, but the connection dropped before it could be shown. Regenerate to get one that you can see.";
 
-/** Makes the key, shows it this once, and replaces it. */
+/** Creates and replaces the API key. The full key is shown once. */
 function KeyCard({ access: { key }, checking }: { access: StartupApiAccess; checking: boolean }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const [secret, setSecret] = useNewKey("startup");
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState("");
   const [asks, setAsks] = useState(false);
-  /** The answer didn't arrive: the next session knows whether there is a key that nobody has seen. */
+  /** Set if the connection was lost during the request. The next session shows whether a key was created that the founder hasn't seen. */
   const [lost, setLost] = useState<{ over: AccountStub; before: number | undefined } | null>(null);
 
   async function generate() {
@@ -260,7 +260,7 @@ function KeyCard({ access: { key }, checking }: { access: StartupApiAccess; chec
   );
 }
 
-/** What the tab will hold, for founders who haven't been accepted. */
+/** Describes the API to founders who haven't been accepted. */
 export function StartupApiLockedTab({ data: { registration } }: { data: StartupDashboardData }) {
   const status = registration?.status;
   const isRejected = status === "rejected";

@@ -1,4 +1,4 @@
-/** An application while it is being written: what the form holds, its sections, and the draft that survives a reload. */
+/** Form values, sections and the persisted draft of an application. */
 
 import type { StartupApplication, StartupRegistration } from "../../../server-api/index.ts";
 import type { StartupProblems } from "../../common/startup-registration.ts";
@@ -28,7 +28,7 @@ export const EMPTY_APPLICATION_FORM: ApplicationFormValues = {
   acceptedTerms: false,
 };
 
-/** The values under the names of the form, whatever else is there. */
+/** Reads the form's fields from any record, and ignores values of other types. */
 function pick(from: Record<string, unknown>): ApplicationFormValues {
   const found = Object.entries(EMPTY_APPLICATION_FORM).map(([name, none]) => {
     const value = from[name];
@@ -75,7 +75,7 @@ export const APPLY_SECTIONS = [
 ] as const satisfies { id: string; title: string; blurb: string; keys: Field[]; optional: Field[] }[];
 export type ApplySection = (typeof APPLY_SECTIONS)[number];
 
-/** How much of a section is answered well. */
+/** How many questions of a section have a valid answer. */
 export function progressOf(
   { keys, optional }: { keys: readonly Field[]; optional: readonly Field[] },
   problems: StartupProblems,
@@ -87,25 +87,25 @@ export function progressOf(
     done: keys.every((key) => !problems[key]),
   };
 }
-/** The answer that comes first on the page among those that can't stay so. */
+/** The first field on the page with a problem. */
 export const firstProblem = (problems: StartupProblems): Field | undefined =>
   APPLY_SECTIONS.flatMap(({ keys }): readonly Field[] => keys).find((key) => problems[key]);
 
-/** What somebody typed and hasn't sent. It stays with the version that it changes, so no newer one can take its place. */
+/** Unsent changes. Each text stays with the version that it changes, so a newer version from the server can't overwrite it. */
 export type ApplyDraft = {
-  /** The texts under the `updatedAt` of the application that each changes; 0 for a first one. */
+  /** The edited form values by `updatedAt` of the application that they change; 0 for a first application. */
   typed: { readonly [version: number]: ApplicationFormValues };
   /** The newest version that the form knows. */
   newest: number;
-  /** The version whose text is on screen. */
+  /** The version on screen. */
   shown: number;
 };
 
-/** Whether somebody would send what is stored already: also what was sent when only the answer got lost. */
+/** Whether the server already has these values, as after a submission whose response was lost. */
 export const isStored = (values: ApplicationFormValues, stored: StartupRegistration | null) =>
   JSON.stringify(values) === JSON.stringify(toApplicationFormValues(stored));
 
-/** The draft beside the application as it is stored now. Where that is newer, its answers come first. */
+/** Merges the stored draft with the server's application. A newer version from the server is shown first. */
 export function besideStored(draft: ApplyDraft | null, stored: StartupRegistration | null): ApplyDraft {
   const newest = stored?.updatedAt ?? 0;
   if (draft && newest <= draft.newest) return draft;
@@ -119,20 +119,20 @@ export const withShownValues = (draft: ApplyDraft, values: ApplicationFormValues
   typed: { ...draft.typed, [draft.shown]: values },
 });
 
-/** The versions whose texts can be looked at in turn: the newest, then those that somebody changed before it came. */
+/** The versions that the person can switch between: the newest, then edited older ones. */
 export function versionsOf({ typed, newest }: ApplyDraft): number[] {
   const older = Object.keys(typed).map(Number);
   return [newest, ...older.filter((version) => version < newest).sort((a, b) => b - a)];
 }
 
-/** Gives up what was changed in the newest answers, if they are on screen. What waits beside them stays. */
+/** Discards changes to the newest version if it is on screen. Edited older versions stay. */
 export function withoutChanges({ typed, newest, shown }: ApplyDraft): ApplyDraft {
   const { [newest]: changed, ...older } = typed;
   return { typed: shown === newest ? older : typed, newest, shown: newest };
 }
 
 const DRAFT = "velmo.startupApplyDraft";
-/** The window outlasts a sign-out, so another account's draft counts for nothing. */
+/** Session storage outlives a sign-out: ignore another account's draft. */
 export function readApplyDraft(account: string): ApplyDraft | null {
   const kept = tabStore.read(DRAFT) as { [Name in keyof ApplyDraft | "account"]?: unknown } | null;
   if (kept?.account !== account || !kept.typed) return null;
@@ -144,7 +144,7 @@ export function writeApplyDraft(account: string, draft: ApplyDraft | null): void
   else tabStore.remove(DRAFT);
 }
 
-/** Why the application wasn't taken, for its founder. */
+/** A message for the founder about why the application was rejected by the server. */
 export function submitErrorMessage(error: unknown): string {
   const message = error instanceof Error ? error.message.trim() : "";
   const [, detail] = /^Invalid application \(\w+\): (.+)$/.exec(message) ?? [];

@@ -38,7 +38,7 @@ import { stageOptions, teamSizeOptions } from "./labels.ts";
 import { Eyebrow, PageTitle, StartupsCheckGlyph } from "./parts.tsx";
 import { StartupsFrame, StartupsHeader } from "./startups-chrome.tsx";
 
-/** How long a send whose connection dropped waits for a new session before it tries all the same. */
+/** Delay in ms before a submission is retried after a connection loss. With a new session, the retry starts at once. */
 const APPLY_RETRY_DELAY_MS = 4_000;
 
 export const StartupApplyPage = () => (
@@ -50,7 +50,7 @@ export const StartupApplyPage = () => (
 function Application() {
   useDocumentTitle("Apply · Startups");
   const { authenticatedApi: api, currentUser } = useAuthenticatedApi();
-  // As it was when the page opened: what comes later never replaces what somebody types.
+  // Loaded once: later responses must not replace what the founder types.
   const [opened, setOpened] = useState<{ application: StartupRegistration | null } | null>(null);
   const [failure, setFailure] = useState("");
   const [attempt, setAttempt] = useState(1);
@@ -61,7 +61,7 @@ function Application() {
     api.getStartupRegistration().then(
       (application) => current && setOpened({ application }),
       (error) => {
-        // The next session asks again.
+        // The next session repeats the request.
         if (current && !isConnectionError(error)) setFailure(authErrorMessage(error, "Could not load your application"));
       },
     );
@@ -90,7 +90,7 @@ function Application() {
   );
 }
 
-/** The section that somebody reads: the one that came last to the middle of the window. */
+/** The section that last reached the middle of the window. */
 function useCurrentApplySection(): ApplySection["id"] {
   const [current, setCurrent] = useState<ApplySection["id"]>("founder");
   useEffect(() => {
@@ -108,15 +108,15 @@ function useCurrentApplySection(): ApplySection["id"] {
 type Message = { text: string; waits?: true };
 
 /**
- * Sends an application, and once more when the connection broke on the way: then as soon as there is another session. `send` says
- * whether it went out.
+ * Submits an application, and retries once after a lost connection, as soon as there is a new session. `send` resolves with whether the
+ * application was submitted.
  */
 function useSending(send: (api: AccountStub) => Promise<boolean>) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const reconnecting = useConnectionLost();
   const [busy, setBusy] = useState(false);
   const [message, setMessage] = useState<Message | null>(null);
-  /** The session over which it got lost; in a record, since a stub is callable. */
+  /** The session that was lost. Wrapped in an object, since React would call the stub as a state updater. */
   const [lost, setLost] = useState<{ over: AccountStub } | null>(null);
 
   async function attempt(isLast: boolean) {
@@ -162,7 +162,7 @@ function StartupApplicationForm({ application, account }: { application: Startup
   const problems = validateStartupRegistration(toStartupApplication(values));
 
   const { busy, reconnecting, message, setMessage, submit } = useSending(async (api) => {
-    // Another window or computer may have sent newer answers since: they are replaced knowingly, or not at all.
+    // Another window or device may have saved newer answers: show them first instead of overwriting them.
     const now = await api.getStartupRegistration();
     if (now && now.updatedAt > draft.newest && !isStored(values, now)) {
       setStored(now);
@@ -172,7 +172,7 @@ function StartupApplicationForm({ application, account }: { application: Startup
     await api.submitStartupRegistration(toStartupApplication(values));
     writeApplyDraft(account, null);
     setStartupsFlash(stored ? "saved" : "submitted");
-    // The dashboard opens on what was just sent.
+    // Reload before navigating, so that the dashboard shows the new application.
     await dashboardData.load(api, []);
     await navigate({ to: "/startups/dashboard" });
     return true;
@@ -235,7 +235,7 @@ function StartupApplicationForm({ application, account }: { application: Startup
         }}
       >
         {versions.length > 1 && (
-          // In sight wherever somebody reads or sends.
+          // Sticky, so that it is visible from every section.
           <div className="sticky top-3 z-10 rounded-control bg-raised shadow-float">
             <Notice
               tone="warn"
@@ -261,14 +261,14 @@ function StartupApplicationForm({ application, account }: { application: Startup
           </Notice>
         )}
         <div className="mt-3 flex items-center gap-5">
-          {/* A press counts also while the connection is away: what is wrong needs none, and what is sent waits for it. */}
+          {/* Stays enabled without a connection: validation works offline, and the submission waits for the next session. */}
           <Button type="submit" variant="primary" size="large" busy={busy}>
             {busy ? (reconnecting ? "Reconnecting…" : "Sending…") : stored ? "Save changes" : "Submit application"}
           </Button>
           <Link
             to="/startups/dashboard"
             className="text-ink-soft hover:text-ink"
-            // What was changed and given up must not go out with the next correction.
+            // Drop cancelled changes, or they would be submitted with the next edit.
             onClick={() => stored && writeApplyDraft(account, withoutChanges(draft))}
           >
             Cancel
@@ -315,7 +315,7 @@ type Shared = {
   values: ApplicationFormValues;
   change: (next: Partial<ApplicationFormValues>) => void;
   problems: StartupProblems;
-  /** Whether what is wrong is said under the answers. */
+  /** Whether validation messages are shown. */
   shows: boolean;
 };
 type Question = {
@@ -353,7 +353,7 @@ const QUESTIONS: Record<Exclude<Key, "acceptedTerms">, Question> = {
   },
   additionalInfo: { label: "Anything else we should know?", lines: true },
 };
-/** Three short answers that share a line. */
+/** Three short fields in one row. */
 const TOGETHER: Key[] = ["stage", "teamSize", "foundedYear"];
 
 function Sections({ current, ...shared }: Shared & { current: ApplySection["id"] }) {

@@ -25,7 +25,7 @@ import { Eyebrow, Lede, OutsideLink, PageTitle } from "./parts.tsx";
 import { HeaderBar, StartupsFrame } from "./startups-chrome.tsx";
 
 type Mode = "signin" | "signup";
-/** Who signed up in this window, for the form that comes next. */
+/** The account that was created in this window; fills the sign-in form that follows. */
 let lastCreated = { username: "", email: "" };
 
 const WORDS = {
@@ -79,7 +79,7 @@ const RESET_WORDS: CodeFormWords = {
 export const StartupsSigninPage = () => <StartupsAuthPage mode="signin" />;
 export const StartupsSignupPage = () => <StartupsAuthPage mode="signup" />;
 
-/** Where founders sign in, with the account that they have everywhere in Velmo, or make one. */
+/** Sign-in and registration for founders, with their general Velmo account. */
 function StartupsAuthPage({ mode }: { mode: Mode }) {
   const { title, question, other, heading, points } = WORDS[mode];
   useDocumentTitle(title, { exact: true });
@@ -128,7 +128,7 @@ function StartupsAuthPage({ mode }: { mode: Mode }) {
           </ol>
           <UsedSquares rows={4} columns={24} every={7} />
         </div>
-        {/* Where there is no room for both, the form comes first. */}
+        {/* In narrow windows, the form comes before the text. */}
         <Card className="startups-card order-first grid w-full gap-5 text-base @min-[961px]:order-none @min-[961px]:max-w-[440px] @min-[961px]:justify-self-end">
           {isLoading || isAuthenticated || !config ? <Waiting /> : <StartupsAuthForm key={mode} mode={mode} />}
         </Card>
@@ -137,7 +137,7 @@ function StartupsAuthPage({ mode }: { mode: Mode }) {
   );
 }
 
-/** Tokens as squares, some of them used. */
+/** Decoration: a grid of squares as tokens, some of them used. */
 export const UsedSquares = ({ rows, columns, every }: { rows: number; columns: number; every: number }) => (
   <div aria-hidden="true" className="mt-5 grid gap-1" style={{ gridTemplateColumns: `repeat(${columns}, 10px)` }}>
     {Array.from({ length: rows * columns }, (_, index) => (
@@ -160,7 +160,7 @@ function StartupsAuthForm({ mode }: { mode: Mode }) {
   const [fields, setFields] = useState({ ...EMPTY_FIELDS, username: welcomed ? lastCreated.username : "" });
   const [panel, setPanel] = useState<{ kind: "confirm" | "reset"; email: string } | null>(null);
   const { username, email, password } = fields;
-  /** Busy until the dashboard opens. */
+  /** Resolves when the session has started, so that the form stays busy until the dashboard opens. */
   async function enter(token: string) {
     setSessionToken(token);
     await session.login(token);
@@ -183,7 +183,7 @@ function StartupsAuthForm({ mode }: { mode: Mode }) {
       const address = email.trim();
       const token = await signUp(stub, { username, email: address, password });
       if (!token) return "Username already exists";
-      // They sign in themselves, with the password that they just chose.
+      // End the new session: the founder signs in with the new password.
       void endSession(stub, token);
       lastCreated = { username, email: address };
       await navigate({ to: "/startups/signin", search: { created: true } });
@@ -248,13 +248,13 @@ async function endSession(stub: RootStub, token: string) {
     await account.logout();
     account[Symbol.dispose]();
   } catch {
-    // Nobody has the token.
+    // Ignore errors: the token was never stored.
   }
 }
 
 type PanelProps = { initialEmail: string; stub: RootStub; onToken: (token: string) => Promise<void>; onBack: () => void };
 
-/** Takes the form's place for a while. Whatever is typed in it answers what went wrong. */
+/** Replaces the form for a further step. Typing clears the error message. */
 function Panel({
   title,
   about,
@@ -282,7 +282,7 @@ function Panel({
   );
 }
 
-/** For a server that lets nobody in before their address is confirmed. */
+/** For servers that require a confirmed e-mail address to sign in. */
 function ConfirmEmailPanel({ initialEmail, stub, onToken, onBack }: PanelProps) {
   const task = useFormSubmit();
   const [email, setEmail] = useState(initialEmail);

@@ -10,20 +10,20 @@ export type StartupDashboardData = {
   billing: BillingStatus | null;
   /** Null for a personal account. */
   activeOrg: OrgSummary | null;
-  /** Only of a startup that was accepted. */
+  /** Null unless the startup was accepted. */
   access: StartupApiAccess | null;
 };
 
-/** Without the answer the dashboard shows less, and no error. */
+/** Resolves with null if an optional request fails: the dashboard then omits that part. */
 const orNothing = <T>(answer: PromiseLike<T>): Promise<T | null> =>
   Promise.resolve(answer).catch((error) => {
-    // The next session asks again.
+    // The next session repeats the request.
     if (isConnectionError(error)) throw error;
     console.warn("The startup dashboard shows less:", error);
     return null;
   });
 
-/** Everything that the tabs show, asked for each time that the dashboard opens. */
+/** Data of all tabs, loaded each time the dashboard opens. */
 export const dashboardData = defineQuery(
   async (api: AccountStub): Promise<StartupDashboardData> => {
     const [registration, billing, teams] = await Promise.all([
@@ -39,7 +39,7 @@ export const dashboardData = defineQuery(
 
 const FLASH = "velmo.startupsFlash";
 type Flash = "submitted" | "saved";
-/** What the application's page leaves for the dashboard to say once. */
+/** A message that the application form leaves for the dashboard, which shows it once. */
 export const setStartupsFlash = (flash: Flash) => tabStore.set(FLASH, flash);
 export const takeStartupsFlash = (): Flash | null => {
   const flash = tabStore.get(FLASH);

@@ -17,7 +17,7 @@ import { StartupsProgramTab } from "./program-tab.tsx";
 import { StartupsFrame, StartupsHeader } from "./startups-chrome.tsx";
 import { StartupsSupportTab } from "./support-tab.tsx";
 
-/** Where founders follow their application and, once accepted, find what the programme gives them. */
+/** The founders' dashboard: their application and, once accepted, the programme's benefits. */
 export const StartupsDashboardPage = () => (
   <FoundersOnly>
     <StartupsDashboard />
@@ -30,7 +30,7 @@ function StartupsDashboard() {
   useDocumentTitle(tab === "overview" ? "Startups Dashboard" : `${label} · Startups Dashboard`);
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { value: data, failed, error, reload } = useQuery(dashboardData, api);
-  // A decision may have come meanwhile.
+  // The application may have been decided in the meantime.
   useRefetchOnFocus(reload);
 
   let view: ReactNode;
@@ -65,7 +65,7 @@ const FLASH_WORDS = {
   saved: ["Changes saved successfully", "Your application is up to date."],
 } as const;
 
-/** Says once what became of the application that was just sent. */
+/** Confirms once that the application was sent or saved. */
 function FlashNotice() {
   const [flash, setFlash] = useState(takeStartupsFlash);
   useEffect(() => {

@@ -7,7 +7,7 @@ import { Button, Dialog, Field, Notice, TextArea } from "../ui/index.ts";
 
 export type Decision = "approve" | "reject";
 
-/** Asks once more, since a decision stays. It is about what was read: when that has changed since, it is read again first. */
+/** Confirms a decision, which is final. If the application has changed since the reviewer read it, the new version is shown instead. */
 export function RegistrationDecisionDialog({
   admin,
   decision,

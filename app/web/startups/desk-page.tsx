@@ -16,7 +16,7 @@ import { RegistrationsDesk } from "./desk.tsx";
 import { Waiting } from "./founders-only.tsx";
 import { HeaderBar } from "./startups-chrome.tsx";
 
-/** Where the people who run the deployment decide about applications. Another page may show it, in a theme of its own. */
+/** The page on which administrators decide about applications. It can be embedded in another page with its own theme. */
 export function RegistrationsDeskPage() {
   useDocumentTitle("Registrations");
   const { theme } = useSearch({ from: "/desk/registration" });
@@ -25,7 +25,7 @@ export function RegistrationsDeskPage() {
     applyThemeMode(theme);
     document.body.style.background = "transparent";
     return () => {
-      // The first frame brought the theme along.
+      // Remove the theme that `index.html` set for the first frame.
       document.getElementById("desk-look")?.remove();
       document.body.style.background = "";
       applyStoredThemeMode();

@@ -45,7 +45,9 @@ const registrations = defineQuery(
     admin.listStartupRegistrations(tab === "all" ? undefined : tab),
   { what: "registrations", freshFor: 0 },
 );
-/** Each application as the reviewer last had it before them: that is what they decide about, however often the list is read again. */
+/**
+ * The version of each application that the reviewer last read, by username. Decisions apply to that version, even if the list has reloaded.
+ */
 const read = new Map<string, StartupRegistration>();
 whenForgotten(() => read.clear());
 
@@ -74,7 +76,7 @@ const NOTHING: readonly StartupRegistration[] = [];
 export const formatDay = (time: number) =>
   new Date(time).toLocaleDateString(undefined, { day: "numeric", month: "short", year: "numeric" });
 
-/** Every application, for whoever decides about them. */
+/** The list of all applications, for administrators. */
 export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
   const [tab, setTab] = useState<StatusTab>("pending");
   const { value: known, loading, failed, error, reload } = useQuery(registrations, admin, tab);
@@ -84,14 +86,14 @@ export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
     if (known) setPendingCount(known.pendingCount);
   }, [known]);
   const [notice, setNotice] = useState("");
-  /** The application that is read, and as it was before its founder changed it meanwhile. */
+  /** The open application, and the version that the reviewer read before if the founder has changed it since. */
   const [viewed, setViewed] = useState<{ now: StartupRegistration; before?: StartupRegistration } | null>(null);
   const [decided, setDecided] = useState<{ decision: Decision; about: StartupRegistration } | null>(null);
 
-  /** Why each application is rejected, as far as it was typed: closing the question loses nothing. */
+  /** Drafts of rejection reasons by application, so that closing the dialog loses no text. */
   const [reasons, setReasons] = useState<Record<string, string>>({});
 
-  /** Opens an application, with what its founder changed since the reviewer read it. */
+  /** Opens an application and highlights what has changed since the reviewer read it. */
   function show(now: StartupRegistration) {
     const seen = read.get(now.username);
     const isOther = seen && (seen.updatedAt !== now.updatedAt || seen.status !== now.status);
@@ -112,7 +114,7 @@ export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
   }
   const { page } = list;
   const head = useRef<HTMLDivElement>(null);
-  /** Another page is read from its top. */
+  /** Scrolls to the top of the list. */
   function turnTo(next: number) {
     list.goTo(next);
     head.current?.scrollIntoView();
@@ -191,7 +193,7 @@ export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
             </tbody>
           </table>
           {!page.total && (known || !failed) && (
-            // Not a row: one across all columns would bring back those that a small window hides.
+            // Not a table row: a cell that spans all columns would bring back the columns that are hidden in small windows.
             <p role="status" className="border-b border-line py-10 text-center text-ink-soft">
               {loading && !known
                 ? "Loading…"
@@ -212,7 +214,7 @@ export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
       </Tabs>
       {viewed && !decided && (
         <RegistrationDetailsDialog
-          // Other answers are read from their top, where it says that they are others.
+          // A changed application is remounted, so that it starts at the top with the notice about the changes.
           key={`${viewed.now.updatedAt} ${viewed.now.status}`}
           admin={admin}
           registration={viewed.now}

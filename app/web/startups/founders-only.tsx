@@ -15,7 +15,7 @@ export const Waiting = ({ label = "Loading" }: { label?: string }) => (
   </div>
 );
 
-/** Shows a page to whoever is signed in, with an address that is known to be theirs where that counts; others sign in first. */
+/** Shows a page to signed-in founders, with a confirmed e-mail address if the server requires one. Others are sent to the sign-in. */
 export function FoundersOnly({ children }: { children: ReactNode }) {
   const { authenticatedApi, isLoading, error, logout } = useSessionAuth();
   const connectionLost = useConnectionLost();

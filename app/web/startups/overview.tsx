@@ -34,7 +34,7 @@ import { QuickstartSample } from "./quickstart-sample.tsx";
 type Props = { data: StartupDashboardData };
 type Applied = Props & { registration: StartupRegistration };
 
-/** What the dashboard opens on: where the founder stands, and what comes next. */
+/** The dashboard's first tab: the application's status and the next steps. */
 export function StartupsOverview({ data }: Props) {
   const { registration } = data;
   if (registration?.status === "approved") return <ApprovedOverview data={data} registration={registration} />;

@@ -1,4 +1,4 @@
-/** What the pages of the startups programme are composed of. */
+/** Shared components of the startup programme's pages. */
 import { Link } from "@tanstack/react-router";
 import type { ComponentProps, ReactNode } from "react";
 import type { StartupStatus } from "../../../server-api/index.ts";
@@ -7,12 +7,12 @@ import { ArrowRight, ArrowUpRight, Button, type ButtonProps, Card, Check, Pill, 
 
 type LinkLook = Omit<ComponentProps<"a">, "href" | "target" | "rel">;
 
-/** Leads to a page outside of the studio. */
+/** A link to a page outside the studio. */
 export const OutsideLink = ({ href, ...props }: LinkLook & { href: string }) => (
   <a {...props} href={href} target="_blank" rel="noreferrer" />
 );
 
-/** Leads to a tab of the dashboard; `onNavigate` runs before that. */
+/** A link to a dashboard tab. `onNavigate` runs first. */
 export function StartupsTabLink({
   tab,
   onNavigate,
@@ -41,7 +41,7 @@ export const Lede = ({ children }: { children: ReactNode }) => (
   <p className="mt-7 max-w-[460px] wrap-anywhere text-[16px] leading-6 text-ink-soft">{children}</p>
 );
 
-/** A part of the page under a serif heading, with a link at its end. */
+/** A section with a serif heading and an optional link. */
 export function PageSection({ title, link, children }: { title: string; link?: ReactNode; children: ReactNode }) {
   return (
     <section className="mt-20">
@@ -79,7 +79,7 @@ export function Sheet({
 }
 
 export const Actions = ({ children }: { children: ReactNode }) => <div className="mt-8 flex flex-wrap gap-2.5">{children}</div>;
-/** A link that is drawn as a large button. */
+/** A link styled as a large button. */
 export const ActionLink = (props: ButtonProps) => <Button asChild size="large" {...props} className="text-[15px]" />;
 
 const TONES: Record<StartupStatus, Tone> = { approved: "good", pending: "warn", rejected: "bad" };
@@ -94,7 +94,7 @@ export const StatusBadge = ({ status }: { status: StartupStatus }) => <Pill tone
 export const StartupsCheckGlyph = () => <Check strokeWidth={2.2} />;
 
 export type Step = { title: string; about?: string; state: "done" | "now" | "waiting" | "later" };
-/** How far somebody has come. */
+/** The steps of a process and their states. */
 export function Steps({ label, steps }: { label: string; steps: Step[] }) {
   return (
     <ol aria-label={label} className="startups-steps">
@@ -114,7 +114,7 @@ export function Steps({ label, steps }: { label: string; steps: Step[] }) {
 }
 
 export type Fact = { name: string; value: ReactNode; about?: ReactNode };
-/** A few figures side by side, each under a hairline. */
+/** Key figures in columns. */
 export function Facts({ facts, columns = 2 }: { facts: Fact[]; columns?: 2 | 4 }) {
   return (
     <dl className={`grid gap-x-8 ${columns === 4 ? "grid-cols-2 @min-[700px]:grid-cols-4" : "grid-cols-2"}`}>
@@ -132,7 +132,7 @@ export function Facts({ facts, columns = 2 }: { facts: Fact[]; columns?: 2 | 4 }
 }
 
 export type Line = { name: string; value: ReactNode; action?: ReactNode };
-/** Names and values, one line each. What has no value is left out. */
+/** A list of names and values. Rows without a value are omitted. */
 export const Rows = ({ rows }: { rows: Line[] }) => (
   <dl className="startups-rows">
     {rows
@@ -147,12 +147,12 @@ export const Rows = ({ rows }: { rows: Line[] }) => (
   </dl>
 );
 
-/** How much of something is used; nothing yet without `used`. */
+/** A progress bar; empty without `used`. */
 export const UsageMeter = ({ label, used = 0, total = 1 }: { label: string; used?: number; total?: number }) => (
   <Progress value={used / total} label={label} className="h-1.5!" />
 );
 
-/** The next thing to open in a list of a few: its name, a sentence, and an arrow that says whether it stays here. */
+/** A link in a list of next steps: title, description, and an arrow that shows whether it opens an external page. */
 export const NextLine = ({ title, about, outside = false }: { title: string; about: ReactNode; outside?: boolean }) => (
   <>
     <span className="min-w-0 flex-1">

@@ -28,7 +28,7 @@ import {
 import { saveSupportDraft } from "./support-draft.ts";
 import { WHO_CAN_APPLY } from "./support-tab.tsx";
 
-/** Where the application stands, what an accepted startup gets, and what was sent. */
+/** The application's status, the programme's benefits, and the submitted answers. */
 export function StartupsProgramTab({ data }: { data: StartupDashboardData }) {
   const { registration } = data;
   if (!registration) return <StartupsProgramIntro />;
@@ -122,7 +122,7 @@ const Benefit = ({ tag, value, children }: { tag?: string; value: string; childr
   </Sheet>
 );
 
-/** Leads only to what is a web address; anything else that somebody wrote there stays text. */
+/** Links only valid web addresses, so that no `javascript:` URL becomes a link. Other text is shown as it is. */
 export function Website({ typed = "" }: { typed?: string }) {
   const address = normalizeStartupWebsite(typed.trim());
   if (!address) return typed;

@@ -6,7 +6,7 @@ import { CodeHighlightContext } from "../chat/markdown/code-highlight.tsx";
 import { Tab, TabList, TabPanel, Tabs } from "../ui/index.ts";
 import "../chat/markdown/markdown.css";
 
-/** A first request to the API, in the founder's language. */
+/** A first API request in the selected programming language. */
 export function QuickstartSample({ baseUrl, compact = false }: { baseUrl: string; compact?: boolean }) {
   const [language, setLanguage] = useState<QuickstartLanguage>("curl");
   return (

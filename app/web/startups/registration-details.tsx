@@ -81,7 +81,7 @@ const sectionsOf = (record: StartupRegistration): [title: string, answers: Given
   ],
 ];
 
-/** One application in full. Where it isn't any more what the reviewer read before, it says what is new. */
+/** All answers of an application. Marks those that have changed since the reviewer last read them. */
 export function RegistrationDetailsDialog({
   admin,
   registration,
@@ -163,7 +163,7 @@ export function RegistrationDetailsDialog({
           {error}
         </Notice>
       )}
-      {/* Has the focus first: the keys scroll it, and none presses a button unread. */}
+      {/* Gets the initial focus: keys scroll the text, and Enter can't trigger a decision by accident. */}
       <ScrollArea label="Application" className="-mx-3 rounded-control px-3">
         {sectionsOf(registration).map(([title, answers]) => {
           const rows = answers.map(([name, field, shown]): Line => {

@@ -1,4 +1,4 @@
-/** What stands around every page of the startups programme. */
+/** Header, footer and frame of the startup programme's pages. */
 import { Link, useNavigate } from "@tanstack/react-router";
 import type { ReactNode } from "react";
 import { useAvatarUrl } from "../foundation/avatars.ts";
@@ -12,12 +12,12 @@ import { STARTUP_DASHBOARD_TAB_LABELS } from "./labels.ts";
 import { OutsideLink, StartupsTabLink } from "./parts.tsx";
 import "./startups.css";
 
-/** So that the keys for scrolling work at once, unless a field of the page waits for words. */
+/** Focuses the page, so that keys such as Page Down scroll it, unless a field already has the focus. */
 function takeFocus(page: HTMLElement | null) {
   if (document.activeElement === document.body) page?.focus({ preventScroll: true });
 }
 
-/** A page that scrolls between its header and its footer. By its name it is found again where it was left. */
+/** A scrolling page with header and footer. `name` identifies it for scroll restoration. */
 export function StartupsFrame({ name, header, children }: { name: string; header: ReactNode; children: ReactNode }) {
   return (
     <div ref={takeFocus} tabIndex={-1} className="startups" data-scroll-restoration-id={`startups-${name}`}>
@@ -30,7 +30,7 @@ export function StartupsFrame({ name, header, children }: { name: string; header
   );
 }
 
-/** The brand, and at the right end whatever belongs to the page. */
+/** The brand on the left, and the page's own controls on the right. */
 export function HeaderBar({ middle, children }: { middle?: ReactNode; children?: ReactNode }) {
   const inset = useTrafficLightInset();
   return (

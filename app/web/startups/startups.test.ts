@@ -14,7 +14,7 @@ import {
 } from "./application.ts";
 import { supportMail } from "./support-draft.ts";
 
-test("a draft is there for whoever wrote it, and for nobody who signs in after them", () => {
+test("a draft is restored for its author, but not for the next account that signs in", () => {
   const kept = new Map<string, string>();
   const sessionStorage = {
     getItem: (key: string) => kept.get(key) ?? null,
@@ -30,7 +30,7 @@ test("a draft is there for whoever wrote it, and for nobody who signs in after t
   vi.unstubAllGlobals();
 });
 
-test("newer answers come first, and nothing that somebody typed is lost, however often they change", () => {
+test("newer answers are shown first, and no draft is lost, however often they change", () => {
   const answers = (problem: string) => ({ ...EMPTY_APPLICATION_FORM, problem });
   const stored = (updatedAt: number, problem: string) => ({ ...answers(problem), updatedAt }) as unknown as StartupRegistration;
   const told = (draft: ApplyDraft, now: StartupRegistration) =>
@@ -38,12 +38,12 @@ test("newer answers come first, and nothing that somebody typed is lost, however
   const [first, second, third] = [stored(1, "First"), stored(2, "Second"), stored(3, "Third")];
   const draft = withShownValues(besideStored(null, first), answers("Draft"));
   expect(besideStored(draft, first)).toBe(draft);
-  // What was sent, and its answer got lost.
+  // The submission succeeded, but its response was lost.
   expect(told(besideStored(draft, stored(2, "Draft")), stored(2, "Draft"))).toEqual(["Draft"]);
 
   const beside = besideStored(draft, second);
   expect(shownValues(beside, second).problem).toBe("Second");
-  // Looked at, and left.
+  // An older version was opened and left unchanged.
   expect(told(besideStored({ ...beside, shown: 1 }, third), third)).toEqual(["Third", "Draft"]);
   const changed = withShownValues(beside, answers("Second, and edited"));
   expect(told(besideStored(changed, third), third)).toEqual(["Third", "Second, and edited", "Draft"]);
@@ -67,7 +67,7 @@ test.each([
   expect(submitErrorMessage(new Error(said))).toBe(told);
 });
 
-test("a request for support keeps its lines and its characters on the way into an e-mail", () => {
+test("a support request keeps its line breaks and special characters in the mailto URL", () => {
   const draft = { topic: "API", subject: " ", message: " 50 % & more?\nThanks " };
   const { searchParams, pathname } = new URL(supportMail("hello@velmo.example", draft, "Kettle & Co"));
   expect([pathname, searchParams.get("subject"), searchParams.get("body")]).toEqual([

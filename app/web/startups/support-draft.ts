@@ -4,7 +4,7 @@ export const SUPPORT_TOPICS = ["Program", "Credits", "API", "Account", "Other"] 
 export type SupportDraft = { topic: string; subject: string; message: string };
 
 const DRAFT = "velmo.startupSupportDraft";
-/** A request that another page has begun for the founder. */
+/** A prefilled support request from another page. */
 export const saveSupportDraft = (draft: SupportDraft) => tabStore.set(DRAFT, JSON.stringify(draft));
 export const clearSupportDraft = () => tabStore.remove(DRAFT);
 export function loadSupportDraft(): SupportDraft | null {
@@ -14,11 +14,11 @@ export function loadSupportDraft(): SupportDraft | null {
   return { topic: SUPPORT_TOPICS.find((known) => known === topic) ?? "Program", subject, message };
 }
 
-/** The e-mail that a request becomes, as an address that opens the person's own program for it. */
+/** A `mailto:` URL with the request as subject and body. */
 export function supportMail(to: string, { topic, subject, message }: SupportDraft, companyName?: string): string {
   const about = `[Velmo for Startups · ${topic}] ${subject.trim() || "Question"}`;
   const body = message.trim() + (companyName ? `\n\n— ${companyName}` : "");
-  // A line of an e-mail ends with both characters.
+  // RFC 6068: line breaks in a `mailto:` body are CRLF.
   const written = encodeURIComponent(body.replace(/\r?\n/g, "\r\n"));
   return `mailto:${to}?subject=${encodeURIComponent(about)}&body=${written}`;
 }

@@ -31,7 +31,7 @@ const STARTUP_FAQ = [
   ["Is it free to apply?", "Yes. Making an account and applying cost nothing, and neither needs a card."],
 ] as const;
 
-/** A way to write to the people behind the programme, and what most ask them. */
+/** A contact form and frequent questions. */
 export function StartupsSupportTab({ data }: { data: StartupDashboardData }) {
   return (
     <>

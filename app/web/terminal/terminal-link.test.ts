@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { linkTerminal, type TerminalState } from "./terminal-link.ts";
 import type { TerminalAttached, TerminalOutput } from "./terminal-source.ts";
 
-/** A terminal elsewhere that answers when told to, and everything that happened to it and its view. */
+/** A simulated terminal that responds on demand, and a log of all calls and states. */
 function play() {
   const log: string[] = [];
   const states: TerminalState[] = [];
@@ -50,7 +50,7 @@ function play() {
   };
 }
 
-test("what was printed and typed before the answer arrives once and in order", async () => {
+test("output and input from before the connection arrive once and in order", async () => {
   const { link, log, states, print, answer } = play();
   print({ id: "t", data: "old", end: 1200 });
   print({ id: "t", data: "new", end: 1250 });
@@ -76,7 +76,7 @@ test("what was printed and typed before the answer arrives once and in order", a
   expect(log.at(-1)).toBe("release t");
 });
 
-test("a long text arrives whole, in pieces that a terminal takes", async () => {
+test("a long text is sent in pieces, without splitting characters", async () => {
   const { link, log, answer } = play();
   await answer({ ok: true, id: "t" });
   log.length = 0;
@@ -85,7 +85,7 @@ test("a long text arrives whole, in pieces that a terminal takes", async () => {
   const pieces = log.map((entry) => entry.slice("type t ".length));
   expect(pieces.join("")).toBe(text);
   expect(pieces.every((piece) => piece.length < 65_536)).toBe(true);
-  // It refuses half a letter.
+  // `encodeURIComponent` throws on half a surrogate pair.
   expect(() => pieces.map(encodeURIComponent)).not.toThrow();
 });
 
@@ -105,7 +105,7 @@ test.each([
   expect(log.some((entry) => entry.startsWith("resize"))).toBe(!how);
 });
 
-test("a terminal that answers a pane which is gone is let go, and a refusal is told", async () => {
+test("a terminal that connects after its pane was closed is released, and a failure is shown", async () => {
   const gone = play();
   gone.link.end();
   await gone.answer({ ok: true, id: "t" });

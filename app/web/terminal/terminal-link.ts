@@ -2,7 +2,7 @@ import type { TerminalAttached, TerminalOutput, TerminalSource } from "./termina
 
 export type TerminalState = { kind: "connecting" } | { kind: "open" } | { kind: "closed"; message?: string };
 
-/** A terminal takes no more than 64 KiB at once. */
+/** Characters per write, at most 48 KiB in UTF-8: the shell accepts up to 64 KiB at once. */
 const MAX_AT_ONCE = 16_384;
 
 type Screen = {
@@ -12,20 +12,17 @@ type Screen = {
   focus: () => void;
 };
 
-/**
- * Ties a terminal's view to where the terminal runs, until `end` is called. What was printed before is shown first, and
- * nothing is shown twice.
- */
+/** Connects a terminal's screen with its process until `end` is called. Earlier output is replayed first, and no output appears twice. */
 export function linkTerminal(source: TerminalSource, screen: Screen, show: (state: TerminalState) => void) {
   type Exit = { id: string; reason?: string | null };
   let id: string | null = null;
   let ended = false;
-  // A terminal that is drawn again must not answer the questions that programs asked it the first time.
+  // False during the replay: the screen would answer the terminal queries in old output again.
   let answers = false;
-  /** What the person typed before the terminal was there. */
+  /** Input from before the terminal was connected. */
   let typed = "";
   let shownUntil = Number.NEGATIVE_INFINITY;
-  /** What came before it was known which terminal this is. */
+  /** Events that arrived before the terminal's id was known. */
   let early: (() => void)[] | null = [];
 
   function print({ id: from, data, end }: TerminalOutput) {
@@ -53,14 +50,14 @@ export function linkTerminal(source: TerminalSource, screen: Screen, show: (stat
     answers = true;
     type(typed);
   }
-  /** Sends what was typed or pasted. */
+  /** Sends typed or pasted text, in pieces. */
   function type(data: string) {
-    // What a screen answers by itself begins with Escape, and no word does.
+    // Automatic answers of the screen start with Escape; typed text doesn't.
     if (!answers && !data.startsWith("\x1b")) typed += data;
     if (id === null || !answers) return;
     for (let at = 0, end = 0; at < data.length; at = end) {
       end = at + MAX_AT_ONCE;
-      // A letter made of two halves stays whole.
+      // Don't split a surrogate pair.
       if (/[\uD800-\uDBFF]/.test(data.charAt(end - 1))) end++;
       source.write(id, data.slice(at, end));
     }
@@ -78,7 +75,7 @@ export function linkTerminal(source: TerminalSource, screen: Screen, show: (stat
     } else listen();
     for (const happened of waiting) happened();
     if (answer.ended !== undefined && id !== null) return finish(answer.ended);
-    // It may have ended before the answer came.
+    // The process may have ended before the response arrived.
     if (id === null) return;
     show({ kind: "open" });
     resize();

@@ -5,17 +5,17 @@ import type { TerminalScreen } from "./terminal-screen.ts";
 import type { TerminalSource } from "./terminal-source.ts";
 
 type Props = {
-  /** Another record is another terminal. */
+  /** A new object means another terminal. */
   source: TerminalSource;
-  /** Shown until the terminal answers. */
+  /** Shown until the terminal is connected. */
   connecting: string;
-  /** Names the button that tries again; without it there is none. */
+  /** The label of the button that reconnects; without it there is no button. */
   reconnectLabel?: string;
-  /** It is the pane in front. */
+  /** Whether this is the visible tab. */
   active?: boolean;
 };
 
-/** The studio's terminal, whose shell runs on this computer or on a server. It fills the element around it. */
+/** A terminal whose shell runs on this computer or on a server. Fills its parent element. */
 export function TerminalPane({ source, connecting, reconnectLabel, active = true }: Props) {
   const container = useRef<HTMLDivElement>(null);
   const screen = useRef<TerminalScreen | null>(null);
@@ -36,11 +36,11 @@ export function TerminalPane({ source, connecting, reconnectLabel, active = true
       screen.current?.close();
       screen.current = null;
     };
-    // Each attempt opens the terminal anew.
+    // Each attempt creates a new screen.
   }, [source, attempt]);
   useEffect(() => {
     if (!active) return;
-    // A click on the pane's tab brings it to the front and then puts the focus on the tab.
+    // Delayed: a click on the tab first activates the pane and then focuses the tab.
     const soon = setTimeout(() => screen.current?.activate());
     return () => clearTimeout(soon);
   }, [active]);

@@ -9,11 +9,11 @@ import type { TerminalSource } from "./terminal-source.ts";
 
 export type TerminalScreen = ReturnType<typeof openTerminalScreen>;
 
-/** Ctrl+C is the program's where it isn't the way to copy. */
+/** Whether the key copies: Ctrl+C on Windows, Ctrl+Shift+C on Linux. Otherwise, Ctrl+C belongs to the running program. */
 const copies = ({ key, ctrlKey, shiftKey, altKey }: KeyboardEvent) =>
   key.toLowerCase() === "c" && ctrlKey && !altKey && !isApple() && (shiftKey || navigator.platform.startsWith("Win"));
 
-/** Draws a terminal in an element and keeps it as large as that is. */
+/** Renders a terminal into an element and adapts it to the element's size. */
 export function openTerminalScreen(container: HTMLElement, source: TerminalSource, show: (state: TerminalState) => void) {
   const terminal = new Terminal({
     fontSize: 13,
@@ -25,7 +25,7 @@ export function openTerminalScreen(container: HTMLElement, source: TerminalSourc
   const fitting = new FitAddon();
   terminal.loadAddon(fitting);
   terminal.open(container);
-  /** Whether there was room to fit into: a hidden element has none. */
+  /** Fits the terminal to its container. Returns false if the container is hidden. */
   const fit = () => {
     if (!container.clientWidth || !container.clientHeight) return false;
     fitting.fit();
@@ -48,7 +48,7 @@ export function openTerminalScreen(container: HTMLElement, source: TerminalSourc
     if (!copies(event) || !terminal.hasSelection()) return true;
     event.preventDefault();
     if (event.type === "keydown") {
-      // What could not be copied stays selected.
+      // If copying fails, the text stays selected.
       void copyToClipboard(terminal.getSelection()).then((done) => done && terminal.clearSelection());
     }
     return false;
@@ -59,7 +59,7 @@ export function openTerminalScreen(container: HTMLElement, source: TerminalSourc
   const observer = new ResizeObserver(refit);
   observer.observe(container);
   return {
-    /** It came to the front. Who goes along the tabs by keyboard stays on them: a shell gives no key back. */
+    /** The tab became visible. Keyboard users keep the focus on the tabs: a shell would capture Tab. */
     activate() {
       refit();
       take();

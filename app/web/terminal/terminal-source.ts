@@ -3,33 +3,33 @@ import type { LocalBridge } from "../engine/engine-client.ts";
 export type TerminalOutput = {
   id: string;
   data: string;
-  /** The stream's position after this output, for a source that keeps what was printed. */
+  /** The stream's position after this output. Only for sources that store their output. */
   end?: number;
 };
 export type TerminalAttached =
   | {
       ok: true;
       id: string;
-      /** What it printed so far, and the stream's position after that. */
+      /** The output so far, and the stream's position after it. */
       replay?: { data: string; end: number };
-      /** Why it is over already. */
+      /** Why the terminal has already ended. */
       ended?: string;
     }
   | { ok: false; error: string };
 
-/** A terminal that runs somewhere else, as `TerminalPane` needs it. One record stands for one terminal. */
+/** The connection of a `TerminalPane` to its process. One object per terminal. */
 export type TerminalSource = {
   attach: (cols: number, rows: number) => Promise<TerminalAttached>;
   write: (id: string, data: string) => void;
   resize: (id: string, cols: number, rows: number) => void;
-  /** The pane no longer shows it. */
+  /** The pane no longer shows the terminal. */
   release: (id: string) => void;
-  /** Both may tell of other terminals too, and give a function that ends the listening. */
+  /** Both may also report other terminals. They return a function that unsubscribes. */
   onData: (listener: (output: TerminalOutput) => void) => () => void;
   onExit: (listener: (exit: { id: string; reason?: string | null }) => void) => () => void;
 };
 
-/** A shell in a task's folder on this computer. It keeps running when its pane goes. */
+/** A shell in a task's folder on this computer. It keeps running when its pane is closed. */
 export function localTerminalSource(terminals: LocalBridge["terminal"], folder: string, id: string): TerminalSource {
   return {
     async attach() {

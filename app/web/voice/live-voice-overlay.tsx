@@ -9,10 +9,10 @@ import { useMicrophoneLevel } from "./use-microphone-level.ts";
 import "./live-voice.css";
 
 type Props = {
-  /** What the agent has answered to the last message. */
+  /** The agent's answer to the last message. */
   replyText: string;
   agentActive: boolean;
-  /** Why the agent waits for the person; empty when it doesn't. */
+  /** Why the agent waits for the person; empty if it doesn't. */
   blockedReason: string;
   send: (text: string) => PromiseLike<unknown>;
   stopAgent: () => void;
@@ -28,7 +28,7 @@ function captionOf({ error, phase, muted, caption, lastSaid, heard }: LiveState)
   return heard || (muted ? "Unmute to keep talking." : "Go ahead, I’m listening.");
 }
 
-/** The person and the chat's agent talk with each other, over the whole window. */
+/** A spoken conversation with the chat's agent, shown over the whole window. */
 export function LiveVoiceOverlay(props: Props) {
   const { replyText, agentActive, blockedReason, onClose } = props;
   const { voices, voice, setVoiceURI } = useVoices();
@@ -67,7 +67,7 @@ export function LiveVoiceOverlay(props: Props) {
             orb.current?.focus();
           }}
           onCloseAutoFocus={returnFocus}
-          // Beside it there are only notifications.
+          // The only elements outside are toasts: clicking one must not close the conversation.
           onInteractOutside={(event) => event.preventDefault()}
         >
           <Dialog.Title className="sr-only">Live voice conversation</Dialog.Title>
@@ -130,7 +130,7 @@ export function LiveVoiceOverlay(props: Props) {
   );
 }
 
-/** The voices of the person's language, and the one that speaks. A browser learns of its voices late. */
+/** The voices for the person's language, and the selected one. Browsers load their voices asynchronously. */
 function useVoices() {
   const [all, setAll] = useState(() => speechSynthesis.getVoices());
   useEffect(() => {

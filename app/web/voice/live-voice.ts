@@ -4,10 +4,10 @@ import { joinTranscripts, newRecognizer, type Recognizer } from "./recognizer.ts
 import { NO_MICROPHONE } from "./record-speech.ts";
 import { isInterruption, nextSpokenChunk } from "./speech-chunks.ts";
 
-/** After this much silence, what was said is sent. */
+/** Silence in ms after which the recognized text is sent. */
 const SILENCE_MS = 1_100;
 const RESTART_MS = 100;
-/** How much of what Velmo said last can come back through the microphone. */
+/** Length in characters of Velmo's latest speech that is compared with the microphone's input to detect an echo. */
 const ECHO_LENGTH = 600;
 const BLOCKED = "Microphone access was blocked. Allow it in your browser to talk to Velmo.";
 const FATAL: Record<string, string> = {
@@ -18,7 +18,7 @@ const FATAL: Record<string, string> = {
 
 export type LiveState = {
   phase: "listening" | "thinking" | "speaking";
-  /** What is being heard, and what was sent last. */
+  /** The text being recognized, and the last text that was sent. */
   heard: string;
   lastSaid: string;
   /** The sentence that is being spoken. */
@@ -26,7 +26,7 @@ export type LiveState = {
   muted: boolean;
   error: string;
 };
-/** The chat as it is now: what its agent has answered, whether it works, and why it can't go on. */
+/** The chat's state: the agent's answer, whether the agent is working, and why it is blocked. */
 export type Reply = { text: string; active: boolean; blocked: string };
 type Host = {
   send: (text: string) => PromiseLike<unknown>;
@@ -34,7 +34,7 @@ type Host = {
   voice: () => SpeechSynthesisVoice | null;
 };
 
-/** A conversation by voice: it sends what was said after a pause, and says the answer sentence by sentence while it is written. */
+/** A spoken conversation: sends recognized text after a pause, and speaks the answer sentence by sentence while it is being written. */
 export function createLiveVoice(host: Host) {
   let state: LiveState = { phase: "listening", heard: "", lastSaid: "", caption: "", muted: false, error: "" };
   const { subscribe, tell } = createListeners();
@@ -48,12 +48,12 @@ export function createLiveVoice(host: Host) {
   let turn: Turn | null = null;
   let recognizer: Recognizer | null = null;
   let open = false;
-  /** Where in what the recogniser has heard the words begin that are to be sent, and what one before it had heard of them. */
+  /** The index of the first recognition result that isn't sent yet, and the unsent text of the previous recognizer. */
   let from = 0;
   let before = "";
   let silence: ReturnType<typeof setTimeout> | undefined;
   let echo = "";
-  /** What waits to be spoken or is; a piece that was taken out has nothing more to say. */
+  /** Utterances that are queued or being spoken. Events of removed ones are ignored. */
   const pieces = new Set<SpeechSynthesisUtterance>();
 
   function listen() {
@@ -71,7 +71,7 @@ export function createLiveVoice(host: Host) {
     };
     mine.start();
   }
-  /** Forgets what was heard until now. */
+  /** Restarts the recognizer, which discards its results. */
   function listenAnew() {
     if (recognizer) recognizer.abort();
     else listen();
@@ -100,13 +100,13 @@ export function createLiveVoice(host: Host) {
     host.send(said).then(undefined, () => turn === mine && finish());
   }
 
-  /** Speaks on as the answer grows. */
+  /** Speaks the new part of a growing answer. */
   function follow(next: Reply) {
     reply = next;
     if (!turn || turn.finished) return;
     const { text, active, blocked } = next;
     turn.sawAgent ||= active;
-    // The answer before is still there.
+    // Still the answer to the previous message.
     if (text === turn.baseline) return;
     turn.baseline = null;
     const isFinal = !active && (turn.sawAgent || text.trim() !== "");
@@ -154,7 +154,7 @@ export function createLiveVoice(host: Host) {
     pieces.clear();
     speechSynthesis.cancel();
   }
-  /** The person has the word again. */
+  /** Stops the agent and its speech, and listens again. */
   function endTurn() {
     silenceVelmo();
     if (turn && reply.active) host.stopAgent();

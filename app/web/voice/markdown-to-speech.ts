@@ -1,4 +1,4 @@
-/** An answer as it is read aloud or shown in one line: its words without the marks of markdown, and a word in place of code. */
+/** Converts Markdown to plain text for speech or a single line. `code` replaces code blocks. */
 export function speakableText(markdown: string, code = "(code block)"): string {
   return (
     markdown
@@ -8,7 +8,7 @@ export function speakableText(markdown: string, code = "(code block)"): string {
       .replace(/\[([^[\]]*)\]\([^()\n]*\)/g, "$1")
       .replace(/^[ \t]*(?:>[ \t]?)+/gm, "")
       .replace(/^ {0,3}#{1,6}[ \t]+/gm, "")
-      // A line of dashes: a table's rule, or one between paragraphs.
+      // Table rules and horizontal rules.
       .replace(/^[ \t]*(?=[|:-])[ \t|:-]+$/gm, "")
       .replace(/^[ \t]*(?:[-*+]|\d+\.)[ \t]+/gm, "")
       .replaceAll("|", " ")

@@ -1,7 +1,7 @@
 import { isDesktop } from "../foundation/desktop.ts";
 import { speechLanguage } from "../foundation/look/preferences.ts";
 
-/** The browser's speech recognition, as far as it is used here. */
+/** The part of the browser's `SpeechRecognition` that is used here. */
 export type Recognizer = {
   lang: string;
   continuous: boolean;
@@ -10,14 +10,14 @@ export type Recognizer = {
   onerror: ((event: { error: string }) => void) | null;
   onend: (() => void) | null;
   start: () => void;
-  /** Ends it after what was said last. */
+  /** Ends recognition after the current utterance. */
   stop: () => void;
-  /** Ends it at once; nothing more is heard. */
+  /** Ends recognition immediately and discards pending results. */
   abort: () => void;
 };
 
 function getRecognition(): (new () => Recognizer) | null {
-  // The desktop application has the class and no service behind it.
+  // Electron has the class but no recognition service.
   if (typeof window === "undefined" || isDesktop()) return null;
   const { SpeechRecognition, webkitSpeechRecognition } = window as unknown as Record<string, (new () => Recognizer) | undefined>;
   return SpeechRecognition ?? webkitSpeechRecognition ?? null;
@@ -25,10 +25,10 @@ function getRecognition(): (new () => Recognizer) | null {
 
 export const canRecognize = () => getRecognition() !== null;
 
-/** Whether people can talk with Velmo: that takes ears and a voice. */
+/** Whether live conversations are supported: they need speech recognition and speech synthesis. */
 export const isLiveVoiceSupported = () => canRecognize() && "speechSynthesis" in window;
 
-/** Listens in the person's language until it is ended; null where nothing recognises speech. */
+/** A recognizer for the person's language that runs until it is stopped; null if the browser has none. */
 export function newRecognizer(): Recognizer | null {
   const Recognition = getRecognition();
   if (!Recognition) return null;
@@ -36,7 +36,7 @@ export function newRecognizer(): Recognizer | null {
   return Object.assign(recognizer, { lang: speechLanguage(), continuous: true, interimResults: true });
 }
 
-/** What was heard in all results from one on. */
+/** The text of all results from index `from` on. */
 export const joinTranscripts = (results: SpeechRecognitionResultList, from = 0) =>
   Array.from(results)
     .slice(from)

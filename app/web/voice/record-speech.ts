@@ -5,7 +5,7 @@ const NO_SPEECH = "No speech was heard. Try again, and click the mic again when 
 
 export const canRecord = () => typeof MediaRecorder !== "undefined" && Boolean(navigator.mediaDevices?.getUserMedia);
 
-/** Records until the signal, or as long as one recording may be. */
+/** Records until `signal` aborts, or up to the maximum length of a recording. */
 function recordStretch(stream: MediaStream, signal: AbortSignal) {
   const recorder = new MediaRecorder(stream);
   const chunks: Blob[] = [];
@@ -15,7 +15,7 @@ function recordStretch(stream: MediaStream, signal: AbortSignal) {
     end = resolve;
   });
   const clip = new Promise<Blob>((resolve) => {
-    // Also when the microphone was unplugged.
+    // Also fires when the microphone is unplugged.
     recorder.onstop = () => {
       end();
       resolve(new Blob(chunks, { type: recorder.mimeType }));
@@ -34,7 +34,7 @@ function recordStretch(stream: MediaStream, signal: AbortSignal) {
   };
 }
 
-/** The person may call it off while access is still asked for: one that is given later closes at once. */
+/** Resolves with null if the person cancels during the permission prompt. A stream that is granted later is closed at once. */
 async function microphone(signal: AbortSignal): Promise<MediaStream | null> {
   const asked = navigator.mediaDevices.getUserMedia({ audio: true });
   const calledOff = new Promise<null>((resolve) => signal.addEventListener("abort", () => resolve(null)));
@@ -50,19 +50,19 @@ async function microphone(signal: AbortSignal): Promise<MediaStream | null> {
 }
 
 type Dictation = {
-  /** Aborted by whoever wants it to end, and by itself when nobody speaks any more. */
+  /** Aborted to end the dictation, or automatically after a recording without speech. */
   end: AbortController;
   transcribe: (wav: Uint8Array) => PromiseLike<string>;
   onPhase: (phase: "listening" | "transcribing") => void;
-  /** Gets all that was said so far. */
+  /** Receives the whole text so far. */
   onTranscript: (text: string) => void;
-  /** What couldn't be written down is kept: `again` tries it once more, and puts it in its place. */
+  /** Recordings that couldn't be transcribed are retained: `again` retries them and inserts the text in its place. */
   onError: (sentence: string, again?: () => void) => void;
 };
 
 /**
- * Has everything written down that is said until the end. Whoever speaks for longer than one recording goes on in the next, while
- * the one before is written down. Settles when all of it was tried, and says whether all of it is there.
+ * Transcribes speech until `end` aborts. Long dictations are split into recordings, which are transcribed while the next one runs. Resolves
+ * after all transcriptions, with whether all succeeded.
  */
 export async function recordSpeech({ end, transcribe, onPhase, onTranscript, onError }: Dictation): Promise<boolean> {
   let stream: MediaStream | null;
@@ -74,7 +74,7 @@ export async function recordSpeech({ end, transcribe, onPhase, onTranscript, onE
     return false;
   }
   if (!stream) return true;
-  /** Of each recording, in their order. */
+  /** The text of each recording, in order. */
   const texts: string[] = [];
   const notWritten = new Map<number, Blob>();
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { chooseLiveVoice, isInterruption, nextSpokenChunk } from "./speech-chunks.ts";
 
-test("an answer is spoken in whole sentences as it grows, and code as one word about it", () => {
+test("a growing answer is spoken in complete sentences, with a short text in place of code", () => {
   const answer = "One. Two\n```js\na. b. c\n``` see https://a.example/b and [this](https://c.example) **now**";
   const spoken: string[] = [];
   let end = 0;
@@ -20,7 +20,7 @@ test.each([
   ["土曜日は空いていますか", "はい", true],
 ])("%j while Velmo says %j", (heard, spoken, interrupts) => expect(isInterruption(heard, spoken)).toBe(interrupts));
 
-test("the chosen voice speaks, and without it the best one of the language", () => {
+test("the selected voice is used, else the best one for the language", () => {
   const voice = (name: string, lang: string) => ({ name, lang, voiceURI: name });
   const voices = [voice("Hans", "de-DE"), voice("Ann", "en-US"), voice("Kate Natural", "en-GB"), voice("Eve Neural", "en-US")];
   const chosen = (uri: string | null, language: string) => chooseLiveVoice(voices, uri, language)?.name;

@@ -1,6 +1,6 @@
 import { speakableText } from "./markdown-to-speech.ts";
 
-/** What can be said next of an answer that is still being written, and where that ends; null until a sentence is complete. */
+/** The next part of a growing answer that can be spoken, and where it ends; null until a sentence is complete. */
 export function nextSpokenChunk(text: string, start: number, isFinal: boolean): { text: string; end: number } | null {
   const end = isFinal ? text.length : endOfSentences(text, start);
   if (end <= start) return null;
@@ -8,7 +8,7 @@ export function nextSpokenChunk(text: string, start: number, isFinal: boolean): 
   return { text: words.replace(/\s+/g, " ").trim(), end };
 }
 
-/** Code is one piece: what follows an open fence waits for its end. */
+/** The end of the last complete sentence. An open code block is incomplete until its closing fence. */
 function endOfSentences(text: string, start: number): number {
   let end = start;
   for (let at = start; ; ) {
@@ -29,7 +29,7 @@ const wordsOf = (text: string) =>
     .filter(({ isWordLike }) => isWordLike)
     .map(({ segment }) => segment);
 
-/** Whether the person speaks while Velmo does: at least two words, and not what the microphone hears of Velmo itself. */
+/** Whether the person interrupts Velmo: at least two words that aren't mostly an echo of Velmo's own speech. */
 export function isInterruption(heard: string, spoken: string): boolean {
   const words = wordsOf(heard);
   const said = new Set(wordsOf(spoken));
@@ -42,7 +42,7 @@ const family = (language: string) => language.split("-")[0]!.toLowerCase();
 export const voicesFor = <V extends Voice>(voices: readonly V[], language: string) =>
   voices.filter(({ lang }) => lang.toLowerCase().startsWith(family(language)));
 
-/** The voice that the person chose, else the one that sounds best in their language. */
+/** The voice that the person selected, else the best-sounding one for the language. */
 export function chooseLiveVoice<V extends Voice>(voices: readonly V[], chosen: string | null, language: string): V | null {
   const rank = ({ name, lang }: V) => (SOUNDS_GOOD.test(name) ? 2 : 0) + (lang === language ? 1 : 0);
   const best = voicesFor(voices, language).sort((a, b) => rank(b) - rank(a))[0];

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from "react";
 
-/** Keeps how loud the person speaks, from 0 to 1, in the element's `--level`. Without a microphone it stays at 0. */
+/** Writes the microphone's volume, from 0 to 1, into the element's CSS property `--level`; 0 without a microphone. */
 export function useMicrophoneLevel(element: RefObject<HTMLElement | null>, on: boolean) {
   useEffect(() => {
     if (!on) return;
@@ -28,7 +28,7 @@ export function useMicrophoneLevel(element: RefObject<HTMLElement | null>, on: b
         requestAnimationFrame(draw);
       })();
     }
-    // The circle only stays still: speech recognition tells what is wrong.
+    // Only the animation is missing then: speech recognition reports microphone errors.
     measure().catch(() => {});
     return () => {
       over = true;

@@ -4,7 +4,7 @@ import { canRecord, NO_MICROPHONE, recordSpeech } from "./record-speech.ts";
 
 type Transcriber = (wav: Uint8Array) => PromiseLike<string>;
 
-/** What each failure of the browser's recogniser means to the person; the others mean that nobody spoke. */
+/** Messages for errors of the browser's speech recognition. Empty ones are not shown, as when nothing was said. */
 const FAILURES: Record<string, string> = {
   "not-allowed": "Microphone access was blocked. Allow it in your browser to use voice input.",
   "service-not-allowed": "Microphone access was blocked. Allow it in your browser to use voice input.",
@@ -15,9 +15,8 @@ const FAILURES: Record<string, string> = {
 };
 
 /**
- * Writes down what the person says. A browser that recognises speech does it by itself; elsewhere the transcriber gets recordings.
- * `onTranscript` gets all that was said since `start`,
- * also when the words come after the view has gone; the same `dictation` comes with all words of one start.
+ * Dictation with the browser's speech recognition, or with recordings for `transcriber` if the browser has none. `onTranscript` receives
+ * the whole text since `start`, possibly after the component was unmounted. `dictation` is the same object for all calls after one `start`.
  */
 export function useVoiceInput(
   onTranscript: (text: string, dictation: object) => void,
@@ -46,7 +45,7 @@ export function useVoiceInput(
       if (sentence) told.current.onError(sentence);
     };
     recognizer.onend = end;
-    // The words of a message that is sent are in it already.
+    // When a message is sent, it already contains the text: further results would fill the empty composer again.
     running.current = { stop: (sent) => (sent ? recognizer.abort() : recognizer.stop()) };
     setPhase("listening");
     try {
@@ -78,7 +77,7 @@ export function useVoiceInput(
 
   return {
     supported: canRecognize() || (transcriber !== undefined && canRecord()),
-    /** The person has pressed the microphone; access may still be asked for. */
+    /** True from the click on the microphone, also during the permission prompt. */
     on: phase === "asking" || phase === "listening",
     listening: phase === "listening",
     transcribing: phase === "transcribing",
@@ -88,7 +87,7 @@ export function useVoiceInput(
       else if (transcriber) void record(transcriber);
     },
     stop,
-    /** Ends it for a message that is to go: settles when all that was said is in the text, or says that something isn't. */
+    /** Ends the dictation before a message is sent. Resolves with whether the text is complete. */
     async finish() {
       const { current } = running;
       current?.stop(true);

@@ -4,15 +4,15 @@ import type { useVoiceInput } from "./use-voice-input.ts";
 
 type Props = {
   voice: ReturnType<typeof useVoiceInput>;
-  /** Nothing can be written now. */
+  /** The composer can't be edited now. */
   disabled: boolean;
   onStart: () => void;
-  /** The person has said it all. */
+  /** The person has finished speaking. */
   onStop: () => void;
   onStartLive?: () => void;
 };
 
-/** The ways to talk in a message box; each is away where the person's browser can't do it. */
+/** The composer's buttons for dictation and live conversation. A button is hidden if the browser doesn't support it. */
 export function VoiceButtons({ voice, disabled, onStart, onStop, onStartLive }: Props) {
   const { supported, on, transcribing } = voice;
   const name = on ? "Stop voice input" : "Voice input";
@@ -23,7 +23,7 @@ export function VoiceButtons({ voice, disabled, onStart, onStop, onStartLive }: 
           label={transcribing ? "Writing down what you said…" : name}
           aria-label={transcribing ? "Transcribing voice input" : name}
           aria-pressed={on}
-          // Blue means that the person is heard.
+          // Blue while the microphone is on.
           className="rounded-full aria-pressed:bg-(--live-tint) aria-pressed:text-live aria-pressed:ring-4 aria-pressed:ring-live/8"
           busy={transcribing}
           disabled={disabled && !on}

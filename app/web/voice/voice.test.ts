@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { MAX_VOICE_WAV_BYTES } from "../../common/voice-recording.ts";
 import { encodeWav } from "./wav.ts";
 
-test("a recording that went on too long still makes a file that can be sent, with each sample in its bounds", () => {
+test("a recording above the limit is truncated to a valid file, with clamped samples", () => {
   const samples = new Float32Array(16_000 * 70);
   samples.set([1.5, -1.5, 0.5, -0.5]);
   const wav = encodeWav(samples, 16_000);

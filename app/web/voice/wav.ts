@@ -2,10 +2,10 @@ import { MAX_VOICE_WAV_BYTES } from "../../common/voice-recording.ts";
 
 const VOICE_SAMPLE_RATE = 16_000;
 const HEADER_BYTES = 44;
-/** How long a recording may be so that its file can still be sent. */
+/** Maximum length in ms of a recording whose WAV file the server accepts. */
 export const MAX_RECORDING_MS = Math.floor(((MAX_VOICE_WAV_BYTES - HEADER_BYTES) / (VOICE_SAMPLE_RATE * 2)) * 1000);
 
-/** A WAV file of one channel with 16 bits a sample. What doesn't fit into a file that can be sent is cut off: a timer may be late. */
+/** Encodes a mono WAV file with 16 bits per sample. Truncates it at the upload limit, since the timer that ends a recording may be late. */
 export function encodeWav(samples: Float32Array, sampleRate: number): Uint8Array {
   const kept = samples.subarray(0, (MAX_VOICE_WAV_BYTES - HEADER_BYTES) / 2);
   const bytes = new Uint8Array(HEADER_BYTES + kept.length * 2);
@@ -30,7 +30,7 @@ export function encodeWav(samples: Float32Array, sampleRate: number): Uint8Array
   return bytes;
 }
 
-/** A recorded clip as a WAV file; null when it is too short to hold any sound. */
+/** Converts a recording to WAV; null if it is too short to contain sound. */
 export async function recordingToWav(clip: Blob): Promise<Uint8Array | null> {
   const decoder = new AudioContext();
   try {

@@ -8,7 +8,7 @@ import { ArrowRight, EmptyState, LayoutGrid, Skeleton } from "../ui/index.ts";
 const FEATURED_BLUEPRINT_LIMIT = 6;
 const GRID = "grid max-w-200 gap-4 sm:grid-cols-2";
 
-/** What somebody without a workspace can begin with. */
+/** Shown without any workspace: templates to start with. */
 export function FeaturedBlueprints() {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { value: blueprints, failed } = useQuery(featuredBlueprints, api);

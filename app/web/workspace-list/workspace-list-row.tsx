@@ -7,7 +7,7 @@ import { WorkspaceTile } from "../studio/sidebar/workspace-tile.tsx";
 import { WorkspaceTitleField } from "../studio/sidebar/workspace-title-field.tsx";
 import { Button, Clock, ContextMenu, Ellipsis, Menu, Search } from "../ui/index.ts";
 
-/** One workspace: the row opens it, its menu does the rest. `snippet` is where the searched words stand in a chat. */
+/** A workspace in the list, with its menu. `snippet` is the matching text of a chat. */
 export const WorkspaceListRow = memo(function WorkspaceListRow({
   workspace,
   snippet,
@@ -67,10 +67,10 @@ export const WorkspaceListRow = memo(function WorkspaceListRow({
         )}
         <Menu
           align="end"
-          // The field that "Rename" opens keeps the focus.
+          // Keep the focus in the text field that "Rename" opens.
           onCloseAutoFocus={(event) => renaming && event.preventDefault()}
           trigger={
-            // Without a tooltip, which would lie over the next row's.
+            // No tooltip: it would cover the next row's button.
             <Button
               variant="quiet"
               data-square=""

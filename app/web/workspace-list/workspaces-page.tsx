@@ -14,12 +14,12 @@ import { WorkspaceListRow } from "./workspace-list-row.tsx";
 const money = new Intl.NumberFormat("en-US", { minimumFractionDigits: 4, maximumFractionDigits: 4, useGrouping: false });
 const formatTotalCost = (amount: number) => `$${money.format(amount)}`;
 
-/** The page of `/workspaces`: everything of the person that lives on the server, and what others share with them. */
+/** The page of `/workspaces`: cloud workspaces that the person owns or that are shared with them. */
 export function WorkspacesPage() {
   useDocumentTitle("Workspaces");
   const { authenticatedApi } = useAuthenticatedApi();
   const { favorites, recent, brimlosLoading, brimlosFailed, onReload } = useSidebarWorkspaces();
-  // Others invite and remove people.
+  // Reload on opening: other people may have added or removed this person.
   useEffect(onReload, [onReload]);
   const [shown, setShown] = useState<BrimloSummary | null>(null);
   const all = useMemo(() => [...favorites, ...recent], [favorites, recent]);

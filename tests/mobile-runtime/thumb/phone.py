@@ -1,4 +1,4 @@
-"""The phone is a folder: `screen.json` is what it shows, `done.txt` what reached it."""
+"""The simulated phone is a folder: `screen.json` has its screen, `done.txt` the actions that it received."""
 import json
 from pathlib import Path
 

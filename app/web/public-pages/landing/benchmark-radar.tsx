@@ -14,7 +14,7 @@ import {
 const RINGS = [20, 40, 60, 80, 100];
 const OWN = BENCHMARK_SERIES.filter((series) => series.own);
 
-/** The models' figures as a spider chart. Pointing at a model in the legend shows it alone, pressing it keeps it so. */
+/** A radar chart of the benchmark scores. Hovering a model in the legend highlights it, clicking keeps it highlighted. */
 export function BenchmarkRadar() {
   const [chosenId, setChosenId] = useState(OWN[0]?.id ?? "");
   const [hovered, setHovered] = useState<string | null>(null);
@@ -36,7 +36,7 @@ export function BenchmarkRadar() {
     ". Velmo figures are development targets, not measured results. Evaluations without a reported score are plotted at zero.",
   ].join("");
 
-  // Where the chart is wider than the page, it opens at its middle.
+  // If the chart is wider than the page, start with its centre in view.
   const frame = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     const element = frame.current;
@@ -139,7 +139,7 @@ export function BenchmarkRadar() {
   );
 }
 
-/** One model in the chart: filled, dashed beside others, or barely there while another one is looked at. */
+/** One model's polygon: filled, dashed for comparison, or faint while another model is highlighted. */
 function RadarSeries({ series, emphasis }: { series: Series; emphasis: "primary" | "compare" | "ghost" }) {
   if (!series.scores) return null;
   const scores = scoresOf(series);

@@ -1,4 +1,4 @@
-/** The figures of the chart and where they lie in it. */
+/** The chart's scores and geometry. */
 
 export const BENCHMARK_AXES = [
   { id: "hle", label: "HLE (no tools)", group: "Reasoning" },
@@ -17,13 +17,13 @@ export type Series = {
   id: string;
   label: string;
   colour: string;
-  /** One of the product's own models, whose figures are targets. */
+  /** One of the product's own models. Its scores are targets. */
   own?: boolean;
-  /** Absent while nothing is published; a missing axis counts as 0. */
+  /** Undefined if no scores are published. A missing axis counts as 0. */
   scores?: Partial<Record<AxisId, number>>;
 };
 
-/** One figure for each axis, in the order of the axes. */
+/** One score per axis, in the order of `BENCHMARK_AXES`. */
 const scored = (...figures: number[]): Series["scores"] =>
   Object.fromEntries(BENCHMARK_AXES.map(({ id }, index) => [id, figures[index]]));
 
@@ -43,18 +43,18 @@ export const BENCHMARK_SERIES: Series[] = [
 ];
 
 export const CENTRE = { x: 500, y: 355 };
-/** Where the axes are named, just outside of the chart; nothing is drawn further out. */
+/** The radius of the axis labels, just outside the chart, and the largest radius that is drawn. */
 export const LABEL_SCORE = 122;
 const RADIUS = 250;
 
-/** The place of a score on an axis. The first axis points straight up, the others follow clockwise. */
+/** Converts a score on an axis to coordinates. The first axis points up, the others follow clockwise. */
 export function pointAt(axis: number, score: number) {
   const angle = (2 * Math.PI * axis) / BENCHMARK_AXES.length - Math.PI / 2;
   const radius = (Math.min(LABEL_SCORE, Math.max(0, score)) / 100) * RADIUS;
   return { x: CENTRE.x + Math.cos(angle) * radius, y: CENTRE.y + Math.sin(angle) * radius };
 }
 
-/** A polygon's `points` through one score for each axis. */
+/** The `points` attribute of a polygon with one score per axis. */
 export const pointsThrough = (scores: number[]) =>
   scores
     .map((score, axis) => pointAt(axis, score))

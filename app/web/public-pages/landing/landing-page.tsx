@@ -27,17 +27,17 @@ import "./landing.css";
 
 const BLOG = (import.meta.env.VITE_BLOG_URL ?? "").trim();
 
-// On its way before the first headline asks for it.
+// Starts to load the font before the first headline is rendered.
 void document.fonts.load('1em "Newsreader Display"');
 
-/** What somebody without an account meets at the studio's address in a browser. */
+/** The page of `/` in a browser while signed out. */
 export function LandingPage() {
   const siteName = useSiteName();
   const modal = useMaybeAuthModal();
   const signUp = () => modal?.openAuth("signup");
   const logIn = () => modal?.openAuth("login");
   useDocumentTitle();
-  // The page comes after its address was looked at.
+  // The page renders after the browser has handled the URL's fragment, so scroll there now.
   useLayoutEffect(() => document.getElementById(window.location.hash.slice(1))?.scrollIntoView(), []);
 
   const callsToAction = (
@@ -55,7 +55,7 @@ export function LandingPage() {
   );
 
   return (
-    // Focused from the start, so that the keys for scrolling work at once.
+    // Focused on load, so that keys such as Page Down scroll it immediately.
     <div className="landing" ref={focusQuietly} tabIndex={-1} data-scroll-restoration-id="landing">
       <a className="landing-skip" href="#main">
         Skip to content
@@ -210,7 +210,7 @@ export function LandingPage() {
 
 const focusQuietly = (element: HTMLElement | null) => element?.focus({ preventScroll: true });
 
-/** A title on the left and what it names on the right of the page's upright line, or under it with `wide`. */
+/** A title in the left column and its content in the right one, or below the title with `wide`. */
 function Section({
   title,
   id,

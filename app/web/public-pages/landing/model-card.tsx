@@ -2,7 +2,7 @@ import type { ModelCard as Model, Spec } from "../../../common/product-facts.ts"
 
 const CELLS = 136;
 
-/** How many cells stand for the part of a model that works on each token: at least one, where there is such a part. */
+/** The number of cells for the model's active parameters: at least one if it has any. */
 export function activeCells(params: Model["params"]): number {
   if (!params || params.activeB <= 0 || params.totalB <= 0) return 0;
   return Math.min(CELLS, Math.max(1, Math.round((params.activeB / params.totalB) * CELLS)));

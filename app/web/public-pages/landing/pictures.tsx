@@ -1,4 +1,4 @@
-/** The product as it looks at work. To a screen reader each picture is one sentence, and nothing in it can be pressed. */
+/** Illustrations of the product. Screen readers get one sentence for each, and nothing in them is interactive. */
 import type { ReactNode } from "react";
 import {
   AppWindow,
@@ -37,7 +37,7 @@ const CLASSES = [
 ];
 const BOOKED = CLASSES.reduce((sum, { booked }) => sum + booked, 0);
 
-/** A chat and the app that was made in it. */
+/** A chat beside the app that it built. */
 export function StudioPicture() {
   return (
     <Picture
@@ -139,7 +139,6 @@ const GLAZES = [
   ["Ash white", 38, 22, 24],
 ];
 
-/** A document and a sheet. */
 export function FilesPicture() {
   return (
     <Picture className="landing-files" of="A letter about the spring term and a sheet of glaze recipes, both made by Velmo.">
@@ -187,7 +186,7 @@ const DIFF = `8  export function Menu({ prices }) {
 const COLOURED = /\b(export function|const|return)\b|("[^"]*")|\b(Menu|filter|baked|section|h2)\b/;
 const KINDS = ["plain", "word", "text", "name"];
 
-/** A change to somebody's own project. */
+/** A diff of a file in the person's project. */
 export function CodePicture() {
   return (
     <Picture className="landing-code" of="A change to a project’s file menu.tsx: three lines added, two removed.">
@@ -213,7 +212,7 @@ export function CodePicture() {
   );
 }
 
-/** A question before something leaves the house. */
+/** An approval before an e-mail is sent. */
 export function ApprovalPicture() {
   return (
     <Picture className="landing-approval" of="Velmo asks before it sends a mail: Deny or Approve.">

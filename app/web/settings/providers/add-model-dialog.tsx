@@ -28,7 +28,7 @@ const TOKEN_HINTS: Partial<Record<ModelProvider, string>> = {
   cloudflare:
     "An API token with Workers AI Read + Edit permissions (in the dashboard: Workers AI > Use REST API > Create a Workers AI API Token)",
 };
-/** Where each one gives out its tokens. */
+/** Where each provider issues API tokens. */
 const TOKEN_PAGES: Partial<Record<ModelProvider, string>> = {
   anthropic: "https://console.anthropic.com/settings/keys",
   openai: "https://platform.openai.com/api-keys",
@@ -38,7 +38,7 @@ const TOKEN_PAGES: Partial<Record<ModelProvider, string>> = {
 
 type Props = { config: AiConfig; onClose: () => void; onAdded: () => Promise<void> };
 
-/** Adds a model with what its provider needs to know. Show it for as long as it is needed. */
+/** Adds a custom model with its provider's settings. Mount it only while it is open. */
 export function AddModelDialog({ config, onClose, onAdded }: Props) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const gateway = isGateway(config);

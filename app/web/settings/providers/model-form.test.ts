@@ -4,7 +4,7 @@ import { formFor, isBuiltIn, type ModelForm, modelOf, problemsOf, providerOption
 const keys = { enabled: false, hosted: false, enabledProviders: [] };
 const gateway = { enabled: true, hosted: false, enabledProviders: ["openai", "ollama"] };
 
-test("a gateway offers only further models of its providers, and asks for no token", () => {
+test("a gateway offers only further models of its providers, and needs no token", () => {
   expect(providerOptions(gateway).map(({ value }) => value)).toEqual(["other-openai", "other-ollama"]);
   expect(providerOptions(keys).filter(({ group }) => group === "Google")).toMatchObject([
     { value: "google:gemini-3.6-flash", label: "Gemini 3.6 Flash" },
@@ -30,7 +30,7 @@ test.each<[selection: string, typed: Partial<ModelForm>, missing: (keyof ModelFo
   ).toEqual(missing),
 );
 
-test("a model is built in by the server's word, else as a suggested one of the gateway's providers", () => {
+test("built-in models are marked by the server, or else are the suggested models of the gateway's providers", () => {
   const model = (id: string, builtIn?: boolean) => ({ id, name: id, type: "agent", builtIn });
   const cases = [model("gpt-5.6-sol"), model("claude-opus-5"), model("velmo/pro", true), model("gpt-5.6-sol", false)];
   expect(cases.map((one) => isBuiltIn(one, gateway))).toEqual([true, false, true, false]);

@@ -1,4 +1,4 @@
-/** What the dialog for a new model asks, by the way in which this deployment runs AI. */
+/** Fields, validation and request of the dialog for a new model, depending on how this deployment runs AI. */
 import type { AiConfig, Model, ModelProvider, OwnModelConfig } from "../../../../server-api/index.ts";
 
 type Suggestion = { id: string; name: string };
@@ -32,10 +32,10 @@ const FALLBACK_EXAMPLE_MODEL: Suggestion = { id: "gemma4:31b", name: "Gemma 4 31
 export const exampleOf = (provider: ModelProvider) => SUGGESTED_MODELS[provider][0] ?? FALLBACK_EXAMPLE_MODEL;
 export const LOCAL_OLLAMA = "http://localhost:11434";
 
-/** Built-in models come with the deployment; further ones are asked through its gateway, without a token. */
+/** The deployment provides built-in models and a gateway: further models need no token. */
 export const isGateway = ({ enabled, hosted }: AiConfig) => enabled && !hosted;
 
-/** Models that nobody can delete. An older server doesn't mark them. */
+/** Built-in models can't be deleted. Older servers don't send `builtIn`. */
 export function isBuiltIn({ id, builtIn }: Model, { enabled, hosted, enabledProviders }: AiConfig): boolean {
   if (!enabled || hosted) return enabled;
   return builtIn ?? PROVIDERS.some((key) => enabledProviders.includes(key) && SUGGESTED_MODELS[key].some((one) => one.id === id));
@@ -55,7 +55,7 @@ export function providerOptions(config: AiConfig) {
 }
 export function parseModelSelection(value: string): { provider: ModelProvider; suggested: Suggestion | null } {
   if (value.startsWith(OTHER)) return { provider: value.slice(OTHER.length) as ModelProvider, suggested: null };
-  // A model's id may have colons itself.
+  // Split at the first colon only: model ids may contain colons.
   const at = value.indexOf(":");
   const provider = value.slice(0, at) as ModelProvider;
   return { provider, suggested: SUGGESTED_MODELS[provider].find(({ id }) => id === value.slice(at + 1)) ?? null };
@@ -63,13 +63,13 @@ export function parseModelSelection(value: string): { provider: ModelProvider; s
 
 export type ModelForm = Record<"selection" | "id" | "name" | "token" | "accountId" | "apiUrl", string>;
 export const EMPTY_FORM: ModelForm = { selection: "", id: "", name: "", token: "", accountId: "", apiUrl: "" };
-/** The form's first values for what was chosen. */
+/** The form's initial values for a selected model. */
 export function formFor(selection: string): ModelForm {
   const { provider, suggested } = parseModelSelection(selection);
   return { ...EMPTY_FORM, selection, ...suggested, apiUrl: provider === "ollama" ? LOCAL_OLLAMA : "" };
 }
 
-/** What is missing, by the field that asks for it. */
+/** Validation messages by field. */
 export function problemsOf(form: ModelForm, gateway: boolean): Partial<ModelForm> {
   if (!form.selection) return { selection: gateway ? "Please select a provider" : "Please select a model" };
   const { provider, suggested } = parseModelSelection(form.selection);
@@ -85,7 +85,7 @@ export function problemsOf(form: ModelForm, gateway: boolean): Partial<ModelForm
   );
 }
 
-/** What the server gets. */
+/** The arguments of the server call. */
 export function modelOf(form: ModelForm, gateway: boolean): [Model, OwnModelConfig] {
   const [id, name, token, accountId, apiUrl] = [form.id, form.name, form.token, form.accountId, form.apiUrl].map((text) =>
     text.trim(),

@@ -51,10 +51,10 @@ For each message, call file_ticket exactly once.
 Replies: plain text, at most 4 sentences, no markdown. Answer how-to questions directly.
 Never promise a refund, a fix date or a new feature. Say the team will look into it instead.`;
 
-/** A text as one line that changes nothing else in a terminal, whoever wrote it. */
+/** Removes line breaks, control characters and bidirectional controls, so that a message can't manipulate the terminal. */
 const oneLine = (text) => String(text).replace(/[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}]+/gu, " ");
 
-/** The API refused a call. */
+/** An error response of the API. */
 class VelmoError extends Error {
   constructor(status, message) {
     super(message);
@@ -62,7 +62,7 @@ class VelmoError extends Error {
   }
 }
 
-/** One chat completion. What may be over in a moment is tried again, after 1, 2 and 4 seconds. */
+/** One chat completion. Retries temporary errors after 1, 2 and 4 seconds. */
 async function chatCompletion(body) {
   for (let attempt = 1; ; attempt++) {
     const response = await fetch(`${BASE_URL}/chat/completions`, {
@@ -87,10 +87,10 @@ async function chatCompletion(body) {
   }
 }
 
-/** What a model wrote, which some send in parts. */
+/** The text of a message. Some models send it in parts. */
 const textOf = ({ content }) => (Array.isArray(content) ? content.map(({ text }) => text ?? "").join("") : (content ?? ""));
 
-/** The model's decision about one message, checked: a model can get anything wrong. */
+/** Reads and validates the model's decision about one message. */
 function readDecision(completion) {
   const message = completion.choices?.[0]?.message ?? {};
   const call = message.tool_calls?.find((made) => made.function?.name === "file_ticket");
@@ -112,7 +112,7 @@ function readDecision(completion) {
   for (const field of ["summary", "reply"]) {
     if (typeof given[field] !== "string" || !given[field].trim()) throw new Error(`the model's answer had no ${field}`);
   }
-  // These five fields and no others: a customer's message could talk the model into a new "from" address.
+  // Copy only these five fields: a customer's message could make the model add others, such as a new "from" address (prompt injection).
   return {
     category: CATEGORIES.includes(given.category) ? given.category : "other",
     urgency: URGENCIES.includes(given.urgency) ? given.urgency : "normal",
@@ -137,7 +137,7 @@ async function triage({ from, subject, body }) {
   return { decision: readDecision(completion), tokens: completion.usage?.total_tokens ?? 0 };
 }
 
-/** What to do about an error that every further message would meet, too; nothing for any other. */
+/** Advice for an error that would affect every further message; undefined for other errors. */
 function fatalHint(error) {
   if (!(error instanceof VelmoError)) return undefined;
   if (error.status === 401) return `Check VELMO_API_KEY. ${KEY_PLACE}`;
@@ -146,9 +146,8 @@ function fatalHint(error) {
   return undefined;
 }
 
-/** The tickets of the input file. */
 async function readTickets() {
-  // Some programs begin a file with a mark that JSON doesn't know.
+  // Some programs start a file with a byte order mark, which JSON doesn't allow.
   const text = (await readFile(INPUT, "utf8")).replace(/^\uFEFF/, "");
   let tickets;
   try {
@@ -163,7 +162,7 @@ async function readTickets() {
   return tickets;
 }
 
-/** An earlier run's replies are paid for, so its file stays, under the time at which it was written. */
+/** Renames the results of an earlier run, with the time of that run: their replies are paid for. */
 async function keepEarlierResults() {
   const earlier = await stat(OUTPUT).catch(() => null);
   if (!earlier) return;
@@ -172,7 +171,10 @@ async function keepEarlierResults() {
   console.log(`(The earlier ${OUTPUT} is now ${name}.)`);
 }
 
-/** Writes the results, the most urgent first and what failed last. Whoever breaks off meanwhile still has the file before. */
+/**
+ * Writes the results atomically, most urgent first and failed ones last. If the program is interrupted, the previous file is still
+ * complete.
+ */
 async function save(records) {
   const rank = ({ urgency, error }) => (error ? URGENCIES.length : URGENCIES.indexOf(urgency));
   const sorted = [...records].sort((one, other) => rank(one) - rank(other));
@@ -203,7 +205,7 @@ async function main() {
     records.push({ ...ticket, ...decision, error: error?.message });
     console.log(oneLine(`#${ticket.id}  ${decision ? inColumns(decision) : `could not triage: ${error.message}`}`));
 
-    // Each reply is paid for, so it is on the disk before the next one is asked for.
+    // Each reply is paid for: save it before requesting the next one.
     if (decision && replies++ === 0) await keepEarlierResults();
     if (replies > 0) await save(records);
   }

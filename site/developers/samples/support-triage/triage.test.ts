@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { startModelServer, type Turn } from "../../../../tests/model-server.ts";
 
 const PROGRAM = join(import.meta.dirname, "triage.mjs");
-/** Has the seconds pass as hundredths that the program waits between its tries. */
+/** Shortens the program's retry delays to a hundredth. */
 const QUICKLY = `data:text/javascript,${encodeURIComponent(`
   const wait = setTimeout;
   globalThis.setTimeout = (work, time, ...more) => wait(work, [1000, 2000, 4000].includes(time) ? time / 100 : time, ...more);
@@ -25,7 +25,7 @@ function newFolder() {
 }
 
 type Run = { env?: NodeJS.ProcessEnv; input?: unknown; folder?: string };
-/** Runs it against a model that says these turns. */
+/** Runs the program with a model that returns these turns. */
 async function run(turns: Turn[], { env = {}, input, folder = newFolder() }: Run = {}) {
   const model = await startModelServer();
   onTestFinished(() => model.close());
@@ -45,7 +45,7 @@ async function run(turns: Turn[], { env = {}, input, folder = newFolder() }: Run
   return { ...said, status, results, ids: results?.map(({ id }) => id), requests: model.requests };
 }
 
-test("what is urgent comes first, whatever shape the answers have, and no answer changes who wrote", async () => {
+test("urgent tickets come first, whatever the answers' format, and no answer changes the sender", async () => {
   const fenced = `\`\`\`json\n${JSON.stringify({ ...decision, urgency: "high", from: "thief@example.com", id: 1 })}\n\`\`\``;
   const { out, status, results, ids, requests } = await run([
     files({ urgency: "urgent", category: "spam" }),
@@ -68,7 +68,7 @@ test("what is urgent comes first, whatever shape the answers have, and no answer
   });
 });
 
-test("what passes is tried again, and what doesn’t costs one message", async () => {
+test("temporary errors are retried, and others skip a single message", async () => {
   const busy = [fails(429), fails(429), fails(429), fails(429, "Still busy.")];
   const { err, status, results } = await run([
     fails(503),
@@ -87,7 +87,7 @@ test("what passes is tried again, and what doesn’t costs one message", async (
   expect(results!.map(({ error }) => error)).toEqual([undefined, ...reasons]);
 });
 
-test("what every message would meet stops the run, with advice and all that was answered", async () => {
+test("an error that affects every message stops the run, with advice and all results so far", async () => {
   const refused = await run([fails(401, "Invalid API key.")]);
   expect(refused).toMatchObject({ status: 1, results: null });
   expect(refused.err).toContain("Stopped: Invalid API key.\nCheck VELMO_API_KEY.");
@@ -104,7 +104,7 @@ test("what every message would meet stops the run, with advice and all that was 
   expect(shapeless.err).toContain("inbox.json should hold a JSON array of tickets");
 });
 
-test("what was answered once is never lost, whatever becomes of the next run", async () => {
+test("results of an earlier run are never lost", async () => {
   const folder = newFolder();
   const replies = () =>
     readdirSync(folder).flatMap((name) => JSON.parse(readFileSync(join(folder, name), "utf8")).map(({ reply }: never) => reply));
@@ -124,7 +124,7 @@ test("what was answered once is never lost, whatever becomes of the next run", a
   expect(replies().sort()).toEqual([...first, "Reply 5"]);
 });
 
-test("a customer’s words stay words in the terminal, and a damaged key or file is named before anything is sent", async () => {
+test("messages can’t inject terminal commands, and a damaged key or file is reported before anything is sent", async () => {
   const { out, results } = await run([files({ summary: "\u001b[2J\u202eHi\nall" })], { input: [{ id: "\u001b]0;x\u0007" }] });
   expect(out).toContain("# ]0;x   NORMAL bug             neutral  [2J Hi all\n");
   expect(results).toHaveLength(1);

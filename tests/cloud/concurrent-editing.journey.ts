@@ -210,7 +210,7 @@ test("an app that moves the focus gets it only after a click, and not while the 
     document.querySelector("button").onclick = () => setTimeout(() => setInterval(take, 20), 3000);`;
   thief.getMap(String(await code.getId())).set("client.js", new Y.Text(text));
   await workspace.updateCode(Y.encodeStateAsUpdate(thief));
-  await page.goto(`http://velmo-app.localhost${address}?w=${await code.getId()}`);
+  await goTo(page, `${address}?w=${await code.getId()}`);
   await page.getByRole("tab", { name: "App", exact: true }).click();
   await page.frameLocator('iframe[title="App UI"]').getByRole("button", { name: "Start" }).click();
   await box.click();

@@ -34,7 +34,7 @@ import type { TestServer } from "./test-flavor/test-server.ts";
 import { setUpUpdates } from "./updates/set-up.ts";
 import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
-import { closeAside } from "./window/open-windows.ts";
+import { closeExcludedWindows } from "./window/open-windows.ts";
 import { setUpStudioZoom } from "./window/studio-zoom.ts";
 
 type Given = {
@@ -181,7 +181,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     return may;
   };
   endings.first.push(
-    closeAside,
+    closeExcludedWindows,
     () => void analytics.shutdown(),
     engine.shutdownCodeAgent,
     () => servers.tunnels.closeAll(),

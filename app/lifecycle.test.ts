@@ -33,7 +33,7 @@ beforeEach(async () => {
 afterEach(() => vi.useRealTimers());
 
 async function quitting(first: (() => unknown)[]) {
-  const { endInOrder } = await import("./lifecycle.ts");
+  const { stopInOrder: endInOrder } = await import("./lifecycle.ts");
   endInOrder({ first, last: [() => asked.push("last")] });
   app.quit();
   return app;
@@ -61,7 +61,7 @@ test("work that hangs delays quitting by 5 seconds at most, counted from the fir
 });
 
 test("`quitThen` runs its function after everything has stopped, and forgets it if the person cancels", async () => {
-  const { endInOrder, quitThen } = await import("./lifecycle.ts");
+  const { stopInOrder: endInOrder, quitThen } = await import("./lifecycle.ts");
   const may = [false, true, true];
   endInOrder({ mayEnd: async () => may.shift()!, first: [() => asked.push("first")], last: [() => asked.push("last")] });
   quitThen(() => asked.push("never"));

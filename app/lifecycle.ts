@@ -40,7 +40,7 @@ export function bringForward(window: BaseWindow | null) {
  * Shows the error and quits. Otherwise a start that fails before the first window leaves an invisible process, whose lock blocks every
  * later start.
  */
-export function giveUpStart(error: unknown) {
+export function showStartErrorAndQuit(error: unknown) {
   console.error("[velmo] start failed:", error);
   process.exitCode = 1;
   dialog.showErrorBox(`${app.name} could not start`, error instanceof Error ? error.message : String(error));
@@ -114,21 +114,21 @@ export function askBeforeClosing(window: BaseWindow, { tasks, hasTerminals, busy
   });
 }
 
-let afterwards: (() => void) | null = null;
+let runAfterQuit: (() => void) | null = null;
 
 /**
  * Quits the application and runs `last` at the very end, when the next start can get the single-instance lock. If the person cancels the
  * quit, `last` is forgotten.
  */
 export function quitThen(last: () => void) {
-  afterwards = last;
+  runAfterQuit = last;
   app.quit();
 }
 
 /**
  * Stops everything in order, however the quit was requested. A stop function that fails or hangs doesn't prevent the others from running.
  */
-export function endInOrder(endings: Endings) {
+export function stopInOrder(endings: Endings) {
   const { first, last } = endings;
   const ask = (stops: Stop[]) =>
     Promise.allSettled(
@@ -151,7 +151,7 @@ export function endInOrder(endings: Endings) {
       .then((may) => {
         asking = false;
         if (may) return stopFirst();
-        afterwards = null;
+        runAfterQuit = null;
         quitting = false;
       });
   });
@@ -171,8 +171,8 @@ export function endInOrder(endings: Endings) {
   app.on("will-quit", (event) => {
     event.preventDefault();
     void Promise.race([ask(last), pause(LAST_HOLD)]).then(() => {
-      const work = afterwards;
-      afterwards = null;
+      const work = runAfterQuit;
+      runAfterQuit = null;
       if (!work) return leave();
       app.releaseSingleInstanceLock();
       // A process that `work` starts may need a moment.

@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { app, protocol, safeStorage, session } from "electron";
 import { desktopServer, devOverride, readFlavor, trimAddress } from "./flavor.ts";
-import { type Endings, endInOrder, giveUpStart, isQuitting } from "./lifecycle.ts";
+import { type Endings, isQuitting, showStartErrorAndQuit, stopInOrder } from "./lifecycle.ts";
 import { createSessionStore } from "./session-token/session-store.ts";
 import { startTestServer, type TestServer } from "./test-flavor/test-server.ts";
 import { limitPermissions } from "./window/permissions.ts";
@@ -79,6 +79,6 @@ if (!app.requestSingleInstanceLock()) {
   app.quit();
 } else {
   const endings: Endings = { first: [], last: [] };
-  endInOrder(endings);
-  void app.whenReady().then(() => start(endings).catch(giveUpStart));
+  stopInOrder(endings);
+  void app.whenReady().then(() => start(endings).catch(showStartErrorAndQuit));
 }

@@ -2,7 +2,7 @@
 export type Copied = { type: string; data: string }[];
 
 /** Page script that reads the clipboard. */
-export const TAKE = `async () => {
+export const READ_CLIPBOARD_SCRIPT = `async () => {
   const forms = (await navigator.clipboard.read()).flatMap((item) => item.types.map((type) => ({ item, type })));
   return Promise.all(forms.map(async ({ item, type }) => {
     const bytes = new Uint8Array(await (await item.getType(type)).arrayBuffer());
@@ -13,7 +13,7 @@ export const TAKE = `async () => {
 }`;
 
 /** Page script that writes the clipboard. Without any format, it writes an empty text. */
-export const PUT = `async (copied) => {
+export const WRITE_CLIPBOARD_SCRIPT = `async (copied) => {
   const forms = copied.map(({ type, data }) => [type, new Blob([Uint8Array.from(atob(data), (char) => char.charCodeAt(0))], { type })]);
   if (forms.length) await navigator.clipboard.write([new ClipboardItem(Object.fromEntries(forms))]);
   else await navigator.clipboard.writeText("");

@@ -12,7 +12,7 @@ export type ContextMenuParams = {
 export const clicked: { place: { left: number; top: number } | null } = { place: null };
 
 /** Page script that returns the context menu parameters for a position. */
-export const whatLiesAt = `(x, y) => {
+export const contextMenuScript = `(x, y) => {
   const element = document.elementFromPoint(x, y);
   const field = element?.closest("input:not([type=button], [type=checkbox], [type=radio], [type=submit]), textarea");
   const isEditable = Boolean(field && !field.readOnly && !field.disabled) || Boolean(element?.isContentEditable);

@@ -2,7 +2,7 @@
 import { toChromium } from "./addresses.ts";
 import { app } from "./app.ts";
 import { copying } from "./clipboard.ts";
-import { type Copied, PUT, TAKE } from "./clipboard-formats.ts";
+import { type Copied, READ_CLIPBOARD_SCRIPT, WRITE_CLIPBOARD_SCRIPT } from "./clipboard-formats.ts";
 import { webContents } from "./web-contents.ts";
 
 const WORLD = "velmo-clipboard";
@@ -22,7 +22,7 @@ async function withClipboard(expression: string): Promise<unknown> {
   }
 }
 
-export const writeDesktop = (copied: Copied) => withClipboard(`(${PUT})(${JSON.stringify(copied)})`);
+export const writeDesktop = (copied: Copied) => withClipboard(`(${WRITE_CLIPBOARD_SCRIPT})(${JSON.stringify(copied)})`);
 
 /** Returns null if the clipboard can't be read. */
 export async function readDesktop(): Promise<Copied | null> {
@@ -34,7 +34,7 @@ export async function readDesktop(): Promise<Copied | null> {
     page.browser!.send("Browser.setPermission", { origin, permission: { name: "clipboard-read" }, setting });
   try {
     await allow("granted");
-    return (await withClipboard(`(${TAKE})()`)) as Copied;
+    return (await withClipboard(`(${READ_CLIPBOARD_SCRIPT})()`)) as Copied;
   } catch (error) {
     console.error("[host] the clipboard could not be read:", (error as Error).message);
     return null;
@@ -43,7 +43,7 @@ export async function readDesktop(): Promise<Copied | null> {
   }
 }
 
-export function textOf(copied: Copied): string {
+export function clipboardText(copied: Copied): string {
   const text = copied.find(({ type }) => type === "text/plain")?.data ?? "";
   return Buffer.from(text, "base64").toString();
 }
@@ -53,5 +53,5 @@ copying.toPages = (value) => {
 };
 copying.fromDesktop = async () => {
   const copied = app.hasScreen ? await readDesktop() : null;
-  return copied && textOf(copied);
+  return copied && clipboardText(copied);
 };

@@ -63,7 +63,7 @@ ${buttons
 const fromTyped = (text: string) => resolve(homedir(), text.trim().replace(/^~(?=\/|$)/, homedir()));
 
 /** Returns the HTML list of a folder's entries. Hidden ones aren't listed, but can be typed. */
-function placesIn(folder: string, withFiles: boolean): string {
+function folderListHtml(folder: string, withFiles: boolean): string {
   let names: { name: string; isFolder: boolean }[] = [];
   try {
     names = readdirSync(folder, { withFileTypes: true })
@@ -90,7 +90,7 @@ async function askPath(options: FileBox, { title: usual, button, withFiles, chec
       title,
       `<main role="dialog" aria-modal="true" aria-label="${escapeHtml(title)}"><h1>${escapeHtml(title)}</h1><p role="alert">${escapeHtml(problem)}</p><form>
 <button name="button" value="choose" hidden></button>
-<label>Path<input type="text" name="path" aria-label="Path" autofocus autocomplete="off" spellcheck="false" value="${escapeHtml(path)}"></label>${placesIn(shown, withFiles)}
+<label>Path<input type="text" name="path" aria-label="Path" autofocus autocomplete="off" spellcheck="false" value="${escapeHtml(path)}"></label>${folderListHtml(shown, withFiles)}
 <button name="button" value="cancel" data-cancel>Cancel</button>
 <button name="button" value="choose" class="main">${escapeHtml(options.buttonLabel ?? button)}</button></form></main>`,
     );
@@ -153,7 +153,7 @@ function showErrorBox(title: string, content: string) {
 let pendingError: Promise<unknown> | null = null;
 
 /** Resolves when the last error box was answered, or when no person can answer it. */
-export function errorAnswered(): Promise<unknown> {
+export function errorBoxClosed(): Promise<unknown> {
   if (!pendingError || app.hasScreen) return pendingError ?? Promise.resolve();
   if (!app.commandLine.hasSwitch("remote-debugging-port")) return Promise.resolve();
   return Promise.race([pendingError, new Promise((done) => setTimeout(done, 30_000))]);

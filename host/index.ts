@@ -5,7 +5,7 @@
 import { registerScheme } from "./addresses.ts";
 import { app } from "./app.ts";
 import "./desktop-clipboard.ts";
-import { errorAnswered } from "./dialog.ts";
+import { errorBoxClosed } from "./dialog.ts";
 import { session } from "./session.ts";
 
 export { app } from "./app.ts";
@@ -34,4 +34,4 @@ export const protocol = {
   handle: session.defaultSession.protocol.handle,
 };
 
-app.lastWords = errorAnswered;
+app.lastWords = errorBoxClosed;

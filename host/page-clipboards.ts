@@ -3,8 +3,8 @@ import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Browser } from "./browser.ts";
 import { copying } from "./clipboard.ts";
-import { type Copied, PUT, TAKE } from "./clipboard-formats.ts";
-import { readDesktop, textOf, writeDesktop } from "./desktop-clipboard.ts";
+import { type Copied, READ_CLIPBOARD_SCRIPT, WRITE_CLIPBOARD_SCRIPT } from "./clipboard-formats.ts";
+import { clipboardText, readDesktop, writeDesktop } from "./desktop-clipboard.ts";
 import { HOST_PAGES, offerPage } from "./pages.ts";
 import type { WebContents } from "./web-contents.ts";
 
@@ -36,11 +36,11 @@ async function open(browser: Browser): Promise<PageClipboard> {
       await run("nextChange()");
       const permission = { name: "clipboard-read" };
       await browser.send("Browser.setPermission", { origin: new URL(HOST_PAGES).origin, permission, setting: "granted" });
-      const copied = (await run(`(${TAKE})()`)) as Copied;
+      const copied = (await run(`(${READ_CLIPBOARD_SCRIPT})()`)) as Copied;
       // Don't write back what came from the desktop: its other formats would be lost.
-      if (textOf(copied) === given) continue;
+      if (clipboardText(copied) === given) continue;
       given = "";
-      copying.fromPage(textOf(copied));
+      copying.fromPage(clipboardText(copied));
       await writeDesktop(copied).catch(() => {});
     }
   }
@@ -48,8 +48,8 @@ async function open(browser: Browser): Promise<PageClipboard> {
   follow().catch(() => {});
   return {
     put(copied) {
-      given = textOf(copied);
-      return run(`(${PUT})(${JSON.stringify(copied)})`);
+      given = clipboardText(copied);
+      return run(`(${WRITE_CLIPBOARD_SCRIPT})(${JSON.stringify(copied)})`);
     },
   };
 }

@@ -17,7 +17,7 @@ type Asking = {
 };
 
 /** Window height in headless mode, where a page can't resize its window. High enough for every dialog. */
-const ENOUGH = 700;
+const HEADLESS_HEIGHT = 700;
 
 /** Shows a page in a small window and resolves with the submitted form, or with null if the window is closed. */
 export async function askOnPage(html: string, { signal, next, passing, ...size }: Asking): Promise<URLSearchParams | null> {
@@ -53,7 +53,7 @@ export async function askOnPage(html: string, { signal, next, passing, ...size }
     offerPage(path, { html, answer });
     void browser.chromium.ended.then(() => finish(null));
     signal?.addEventListener("abort", () => finish(null), { once: true });
-    browser.openHostPage(path, browser.headless ? { ...size, height: ENOUGH } : size).then(
+    browser.openHostPage(path, browser.headless ? { ...size, height: HEADLESS_HEIGHT } : size).then(
       (made) => {
         targetId = made;
         if (over) void browser.send("Target.closeTarget", { targetId }).catch(() => {});

@@ -56,7 +56,7 @@ async function serve(request: IncomingMessage, response: ServerResponse) {
 }
 
 /** Disables Nagle's algorithm, which would delay the second of two small messages by 40 ms. */
-const NO_WAITING = { noDelay: true };
+const NO_DELAY = { noDelay: true };
 
 /**
  * Starts a TCP proxy between Chromium and one server, and returns its port. DevTools can't change WebSocket handshakes, so the partition's
@@ -64,7 +64,7 @@ const NO_WAITING = { noDelay: true };
  */
 export function relaySockets(session: Session, target: { host: string; port: number }): Promise<number> {
   return listen(
-    createServer(NO_WAITING, (client) => {
+    createServer(NO_DELAY, (client) => {
       client.on("error", () => client.destroy());
       let head = Buffer.alloc(0);
       const read = (chunk: Buffer) => {
@@ -80,7 +80,7 @@ export function relaySockets(session: Session, target: { host: string; port: num
 }
 
 function pass(client: Socket, target: { host: string; port: number }, first: Buffer) {
-  const server = connect({ ...target, ...NO_WAITING });
+  const server = connect({ ...target, ...NO_DELAY });
   server.on("error", () => client.destroy());
   server.on("close", () => client.destroy());
   client.on("close", () => server.destroy());

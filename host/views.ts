@@ -15,7 +15,7 @@ const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
 const here = dirname(fileURLToPath(import.meta.url));
 
 /** Idle time in ms before the screencast is restarted to get the last frame. */
-const AT_REST_MS = 100;
+const IDLE_MS = 100;
 
 type Shown = { view: WebContentsView; stop: () => void; picture: string | null; isDrawing: boolean };
 
@@ -23,7 +23,7 @@ type Shown = { view: WebContentsView; stop: () => void; picture: string | null; 
  * Shows overlay pages above a window's own page. Each runs in a headless Chromium; its frames are drawn in the window's page, and the
  * person's input is sent back as real input events. `refresh` applies the window's current views, and may be called after every change.
  */
-export function layViews(home: WebContents, views: () => readonly WebContentsView[]) {
+export function showOverlays(home: WebContents, views: () => readonly WebContentsView[]) {
   const shown = new Map<number, Shown>();
   let installed: Promise<unknown> | null = null;
   let refreshing = false;
@@ -100,7 +100,7 @@ export function layViews(home: WebContents, views: () => readonly WebContentsVie
       isBehind ||= (metadata.timestamp ?? 0) * 1_000 < answered;
       answered = Date.now();
       clearTimeout(rest);
-      if (isBehind) rest = setTimeout(cast, AT_REST_MS);
+      if (isBehind) rest = setTimeout(cast, IDLE_MS);
       item.picture = data;
       void draw(item);
     };

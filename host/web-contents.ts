@@ -6,7 +6,7 @@ import { app, Preventable } from "./app.ts";
 import { type Browser, FOLLOW_FRAMES, type OpenedPage, type PageOwner } from "./browser.ts";
 import { browserOf } from "./browsers.ts";
 import { copying } from "./clipboard.ts";
-import { clicked, whatLiesAt } from "./context-menu-params.ts";
+import { clicked, contextMenuScript } from "./context-menu-params.ts";
 import { Debugger } from "./debugger.ts";
 import type { Command, DevToolsEvent, Page, Params, ProtocolResult } from "./devtools.ts";
 import { WebFrameMain } from "./frame.ts";
@@ -485,7 +485,7 @@ export class WebContents extends EventEmitter implements PageOwner {
   /** Emits `context-menu` with what is at the position of a right click. The application's menu opens at this position of the screen. */
   async askForMenu(x: number, y: number, place: { left: number; top: number }) {
     if (!this.listenerCount("context-menu")) return;
-    const found = await this.runIn(WORLD, `(${whatLiesAt})(${x},${y})`).catch(() => null);
+    const found = await this.runIn(WORLD, `(${contextMenuScript})(${x},${y})`).catch(() => null);
     clicked.place = place;
     if (found) this.emit("context-menu", new Preventable(), { x, y, pageURL: this.getURL(), frame: this.mainFrame, ...found });
     clicked.place = null;

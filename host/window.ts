@@ -3,7 +3,7 @@ import { app, Preventable, windows } from "./app.ts";
 import { closeBrowsers } from "./browsers.ts";
 import { WORLD } from "./page-bridge.ts";
 import { type Popup, popups } from "./page-openings.ts";
-import { layViews } from "./views.ts";
+import { showOverlays } from "./views.ts";
 import { WebContents, type WebPreferences } from "./web-contents.ts";
 import { type Rectangle, WebContentsView } from "./web-contents-view.ts";
 
@@ -51,7 +51,7 @@ export class BaseWindow extends EventEmitter {
   #minimum: { width: number; height: number };
   #views: WebContentsView[] = [];
   #home: WebContentsView | null = null;
-  #laid: ReturnType<typeof layViews> | null = null;
+  #laid: ReturnType<typeof showOverlays> | null = null;
   /** Whether the application has set the window's position. Otherwise the desktop chooses one. */
   #placed: boolean;
   #destroyed = false;
@@ -105,7 +105,7 @@ export class BaseWindow extends EventEmitter {
     const { webContents } = view;
     this.#home = view;
     view.fillsWindow = true;
-    this.#laid = layViews(webContents, this.#above);
+    this.#laid = showOverlays(webContents, this.#above);
     webContents.on("host-zoom", () => this.#laid?.refresh());
     webContents.windowTitle = this.#title;
     webContents.once("destroyed", () => this.#closed());

@@ -15,7 +15,7 @@ class Listening extends RpcTarget implements Subscription {
 }
 
 /** Releases a one-way call to a listener without waiting for its result, so both sides free its memory at once. */
-export function say(call: Disposable) {
+export function releaseCall(call: Disposable) {
   call[Symbol.dispose]();
 }
 
@@ -49,7 +49,7 @@ export class Listeners<Listener extends Stub> {
 }
 
 /** A set of `Listeners` per topic, such as the chats of each workspace. */
-export class Audiences<Listener extends Stub> {
+export class ListenersByTopic<Listener extends Stub> {
   #topics = new Map<string, Listeners<Listener>>();
 
   of(topic: string): Listeners<Listener> {

@@ -1,12 +1,12 @@
 import { RpcSession, type RpcSessionOptions, type RpcTarget } from "capnweb";
-import { createLane } from "./apps/revocable.ts";
+import { createMessageQueue } from "./apps/revocable.ts";
 import type { WebSocket } from "./web-socket.ts";
 
 /** Maximum strings, arrays and records in one message. Parsing more would block the event loop for all other clients. */
 const MAX_PARTS = 1_000_000;
 
 /** Counts the strings, arrays and records in a JSON message without parsing it. */
-export function partsOf(message: Buffer): number {
+export function countJsonParts(message: Buffer): number {
   const [quote, backslash, list, record, comma] = Buffer.from('"\\[{,');
   let parts = 0;
   let isText = false;
@@ -25,9 +25,9 @@ export function partsOf(message: Buffer): number {
 
 /** Serves an RPC session to a studio page. Reads one message per event loop turn, so a client that sends many can't block the others. */
 export function servePage(client: WebSocket, main: RpcTarget, options: RpcSessionOptions) {
-  const lane = createLane<string>();
+  const lane = createMessageQueue<string>();
   client.on("message", (data: Buffer) => {
-    if (data.length > MAX_PARTS && partsOf(data) > MAX_PARTS) return client.terminate();
+    if (data.length > MAX_PARTS && countJsonParts(data) > MAX_PARTS) return client.terminate();
     lane.send(data.toString());
     if (client.isPaused) return;
     client.pause();

@@ -2,7 +2,7 @@ import { RpcTarget } from "capnweb";
 import { PublicError } from "./public-error.ts";
 
 /** Maximum length of all strings and lists in one call's arguments, for methods that aren't in `takesLongTexts`. */
-const MAX_SAID = 20_000;
+const MAX_ARGUMENTS_LENGTH = 20_000;
 
 function lengthOf(said: unknown): number {
   if (typeof said === "string") return said.length;
@@ -28,7 +28,7 @@ export class PageTarget extends RpcTarget {
       // A method without parameters ignores its arguments.
       if (method.length === 0) continue;
       const value = function (this: unknown, ...said: unknown[]) {
-        if (lengthOf(said) > MAX_SAID) throw new PublicError("That text is too long.");
+        if (lengthOf(said) > MAX_ARGUMENTS_LENGTH) throw new PublicError("That text is too long.");
         return method.apply(this, said);
       };
       Object.defineProperty(prototype, name, { value, configurable: true, writable: true });

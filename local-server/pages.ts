@@ -58,7 +58,7 @@ export function sendPage(response: ServerResponse, { title, body, status = 200, 
 }
 
 /** URL of the studio page that linked here, from the `Referer` header. Undefined for other sites and for the server's own small pages. */
-export function cameFrom({ headers: { referer } }: IncomingMessage, ownUrl: string): string | undefined {
+export function refererUrl({ headers: { referer } }: IncomingMessage, ownUrl: string): string | undefined {
   return referer?.startsWith(`${ownUrl}/`) && !referer.includes("/gatekeeper/") ? referer : undefined;
 }
 export const linkBack = (address?: string) => (address ? `<p><a href="${escapeHtml(address)}">Go back to Velmo</a></p>` : "");

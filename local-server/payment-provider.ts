@@ -3,7 +3,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { formatRupees } from "../app/common/amounts.ts";
 import { readBody } from "../app/common/loopback-server.ts";
 import type { CheckoutResult, PaymentProof, StartedCheckout } from "../server-api/index.ts";
-import { cameFrom, escapeHtml, linkBack, sendPage } from "./pages.ts";
+import { escapeHtml, linkBack, refererUrl, sendPage } from "./pages.ts";
 import { PublicError } from "./public-error.ts";
 import CHECKOUT_WINDOW from "./sites/checkout-window.js?raw";
 
@@ -50,11 +50,11 @@ const PAID_TITLES: Partial<Record<CheckoutResult["state"], string>> = { applied:
 const FRAMED_BY = ["velmo://app", "http://velmo-app.localhost", "'self'"];
 
 /** Whether the newer order replaces the older one: an account has one plan. Only one-time purchases of the same plan add up. */
-const takesPlaceOf = (newer: Goods, older: Goods) =>
+const replacesOrder = (newer: Goods, older: Goods) =>
   newer.plan !== undefined && older.plan !== undefined && (newer.plan !== older.plan || newer.recurring === true);
 
 /** The simulated payment provider. It has the provider's checkout window and payment page, and takes no money. */
-export function createTill({ ownUrl }: { ownUrl: string }) {
+export function createPaymentProvider({ ownUrl }: { ownUrl: string }) {
   const secret = randomBytes(32);
   const orders = new Map<string, Order>();
   const signatureOf = (orderId: string, paymentId: string) =>
@@ -65,21 +65,21 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
     return orders.get(orderId);
   }
   const ordersOf = (accountId: string) => [...orders.values()].filter((order) => order.accountId === accountId);
-  function arrive(order: Order) {
+  function completePayment(order: Order) {
     clearTimeout(order.arriving);
     delete order.arriving;
     const all = ordersOf(order.accountId);
     const newer = all
       .slice(all.indexOf(order) + 1)
-      .findLast((other) => other.paid && other.paid.result.state !== "failed" && takesPlaceOf(other, order));
+      .findLast((other) => other.paid && other.paid.result.state !== "failed" && replacesOrder(other, order));
     order.paid!.result = order.deliver(order.paid!.at, newer);
   }
   function pay(orderId: string, order: Order, byTransfer: boolean) {
     if (!order.paid) {
       order.paid = { paymentId: randomBytes(12).toString("hex"), at: Date.now(), result: ON_ITS_WAY };
       order.expires = Date.now() + LIFETIME;
-      if (byTransfer) order.arriving = setTimeout(arrive, TRANSFER_TAKES, order);
-      else arrive(order);
+      if (byTransfer) order.arriving = setTimeout(completePayment, TRANSFER_TAKES, order);
+      else completePayment(order);
     }
     const { paymentId, result } = order.paid;
     const proof = {
@@ -97,7 +97,7 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
   function earlierPayments(accountId: string, goods: Goods): string[] {
     const earlier = ordersOf(accountId);
     const awaited = earlier.filter(({ arriving }) => arriving);
-    if (awaited.some((order) => takesPlaceOf(goods, order))) return [STILL_WAITING, ONE_PLAN];
+    if (awaited.some((order) => replacesOrder(goods, order))) return [STILL_WAITING, ONE_PLAN];
     // A recurring payment may still be refunded, for example if the team has these seats by then. So this doesn't say that both add up.
     if (awaited.length) return goods.recurring ? [STILL_WAITING] : [STILL_WAITING, ON_TOP];
     const unheard = earlier.filter(
@@ -166,7 +166,7 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
     },
     /** Completes pending payments before the server stops, so no payment is lost. */
     close() {
-      for (const order of orders.values()) if (order.arriving) arrive(order);
+      for (const order of orders.values()) if (order.arriving) completePayment(order);
     },
 
     /** Sends the script that opens the provider's checkout window in the studio. */
@@ -192,7 +192,7 @@ export function createTill({ ownUrl }: { ownUrl: string }) {
         const problem = "Nothing was paid, because this order was closed. Start it again.";
         return finish("Nothing to pay", "This order is closed. Start it again in Velmo.", { event: "closed", problem });
       }
-      order.back = cameFrom(request, ownUrl) ?? order.back;
+      order.back = refererUrl(request, ownUrl) ?? order.back;
 
       let problem = "";
       if (request.method === "POST") {

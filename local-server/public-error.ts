@@ -8,7 +8,7 @@ export class PublicError extends Error {}
 export class UsageLimit extends PublicError {}
 
 /** Why a workspace or an app can't be opened. The page chooses what it shows by `code`. */
-export class WorkspaceRefusal extends PublicError {
+export class WorkspaceAccessError extends PublicError {
   readonly code: WorkspaceErrorCode;
   constructor(message: string, code: WorkspaceErrorCode) {
     super(message);
@@ -20,7 +20,7 @@ export class WorkspaceRefusal extends PublicError {
  * Converts an error for the page: removes the stack, and replaces messages that weren't written for people. Keeps the RPC library's "is not
  * a function" message: the page recognises by it that this server is older.
  */
-export function forThePage(error: Error): Error {
+export function toPageError(error: Error): Error {
   const isTold = error instanceof PublicError || (error instanceof TypeError && /^'[^']*' is not a function/.test(error.message));
   if (!isTold) console.error("a call failed:", error);
   const failure = isDiskFull(error)

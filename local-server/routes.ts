@@ -42,14 +42,14 @@ export function createRoutes(services: Services, studioDir: string | null) {
   }
 
   /** API keys have their account's rights: they don't work until the account's e-mail address is verified, where that is required. */
-  function admit(accountId: string) {
+  function requireVerified(accountId: string) {
     if (!mayWork(accounts.get(accountId)!, services)) throw new ApiFailure(403, "Verify your email to go on.");
   }
 
   async function sendFile(exchange: Exchange, file: string, type: string) {
     const { response } = exchange;
     const size = statSync(file, { throwIfNoEntry: false })?.size;
-    if (size === undefined) return nothing(exchange);
+    if (size === undefined) return sendNotFound(exchange);
     response.writeHead(200, { "content-type": type, "content-length": size, "x-content-type-options": "nosniff" });
     await pipeline(createReadStream(file), response);
   }
@@ -73,7 +73,7 @@ export function createRoutes(services: Services, studioDir: string | null) {
     [
       /^\/api\/v1(?:\/(.*))?$/,
       ({ request, response }, path = "") =>
-        services.modelApi({ kind: "account", admit, pays: services.billing }, path, request, response),
+        services.modelApi({ kind: "account", admit: requireVerified, pays: services.billing }, path, request, response),
     ],
     [/^\/v1\/(.+)$/, ({ request, response }, path) => services.startupApi.answer(request, response, path)],
     [
@@ -91,7 +91,7 @@ export function createRoutes(services: Services, studioDir: string | null) {
       /^\/blueprint-screenshot\/(\w+)$/,
       (exchange, id) => {
         const picture = services.blueprints.screenshot(id);
-        if (!picture) return nothing(exchange);
+        if (!picture) return sendNotFound(exchange);
         const headers = { "content-type": "image/jpeg", "content-length": picture.length, "x-content-type-options": "nosniff" };
         exchange.response.writeHead(200, headers).end(picture);
       },
@@ -112,10 +112,10 @@ export function createRoutes(services: Services, studioDir: string | null) {
       /^\/downloads\/(\w[\w.-]*)$/,
       (exchange, name) => sendFile(exchange, join(services.dataDir, "downloads", name), "application/octet-stream"),
     ],
-    [/^\/(?:api|gatekeeper|blueprint-screenshot|downloads)(?:\/.*)?$/, nothing],
+    [/^\/(?:api|gatekeeper|blueprint-screenshot|downloads)(?:\/.*)?$/, sendNotFound],
     // The public pages load this script to count visits. This server doesn't count them.
     [/^\/analytics\.js$/, ({ response }) => response.writeHead(200, { "content-type": "text/javascript; charset=utf-8" }).end()],
-    [/^/, (exchange) => (isReading(exchange) ? sendStudio(exchange) : nothing(exchange))],
+    [/^/, (exchange) => (isReading(exchange) ? sendStudio(exchange) : sendNotFound(exchange))],
   ];
 
   return async (request: IncomingMessage, response: ServerResponse) => {
@@ -161,7 +161,7 @@ function parseRecord(body: Buffer | null): Record<string, unknown> {
 const isReading = ({ request: { method } }: Exchange) => method === "GET" || method === "HEAD";
 
 /** 404 response: an HTML page for browsers, JSON for programs. */
-function nothing(exchange: Exchange) {
+function sendNotFound(exchange: Exchange) {
   const { request, response, url } = exchange;
   const message = isReading(exchange)
     ? "Nothing is served at this address."

@@ -4,7 +4,7 @@ import { followCoworkers } from "./accounts/coworkers.ts";
 import { serveAnonymous } from "./anonymous-sessions.ts";
 import { servePage } from "./page-session.ts";
 import { LinkPagesTarget, PublicApiTarget } from "./public-api.ts";
-import { forThePage } from "./public-error.ts";
+import { toPageError } from "./public-error.ts";
 import { bearerSession, createRoutes } from "./routes.ts";
 import { createServices, type Services } from "./services.ts";
 import { mayVisit, serveSite } from "./sites/serve-site.ts";
@@ -104,7 +104,7 @@ function serveSession(services: Services, client: WebSocket, visitor: Visitor) {
   const studio = new PublicApiTarget(services, { closed: over.signal, close });
   const options = {
     // A closed connection is also reported as an error. There is no page to send it to.
-    onSendError: (error: Error) => (client.readyState === WebSocket.OPEN ? forThePage(error) : undefined),
+    onSendError: (error: Error) => (client.readyState === WebSocket.OPEN ? toPageError(error) : undefined),
     limits: { maxMessageSize: MAX_MESSAGE_BYTES },
   };
   if (visitor === "link page") return serveAnonymous(client, visitor, new LinkPagesTarget(studio), options);

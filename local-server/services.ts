@@ -16,7 +16,7 @@ import { createBindings } from "./apps/bindings.ts";
 import { createBrimlos } from "./apps/brimlos.ts";
 import { createCode } from "./apps/code.ts";
 import { createCodeStore } from "./apps/code-store.ts";
-import { createEntries } from "./apps/data-versions.ts";
+import { createDataVersions } from "./apps/data-versions.ts";
 import { createIdempotencyCache } from "./apps/idempotency-cache.ts";
 import { createAppProcesses } from "./apps/process.ts";
 import { createProposedChanges } from "./apps/proposed-changes.ts";
@@ -40,7 +40,7 @@ import { createObservers } from "./connections/observers.ts";
 import { createExports } from "./exports/exports.ts";
 import { createAi } from "./models/ai.ts";
 import { createOwnModels } from "./models/custom-models.ts";
-import { createTill } from "./payment-provider.ts";
+import { createPaymentProvider } from "./payment-provider.ts";
 import { PublicError } from "./public-error.ts";
 import { createSettings } from "./settings.ts";
 import { createDrive } from "./simulated-services/drive.ts";
@@ -66,7 +66,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const settings = createSettings(dataDir);
   const store = openStore(dataDir);
   const accounts = createAccounts(store, settings, ownUrl);
-  const till = createTill({ ownUrl });
+  const till = createPaymentProvider({ ownUrl });
   const billing = createBilling({ store, settings, till });
   const teams = createTeams({ store, settings, ownUrl, till, allowance: billing, tellRefund: billing.tellRefund });
   const ownModels = createOwnModels(store, dataDir);
@@ -110,7 +110,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     hooks.removeUnheard(workspaceId, discarded);
     observers.settled(workspaceId);
   }
-  const entries = createEntries({ store, apps, data, code, codeStore, brimlos, chats });
+  const entries = createDataVersions({ store, apps, data, code, codeStore, brimlos, chats });
   const proposedChanges = createProposedChanges({
     entries,
     apps,

@@ -17,7 +17,7 @@ function isDamaged(database: Database.Database): boolean {
 }
 
 /** Renames a damaged database and its journal files as a backup. Returns the new path. */
-function moveAside(file: string): string {
+function backUpDamaged(file: string): string {
   const aside = `${file}.damaged-${new Date().toISOString().slice(0, 19).replaceAll(":", "-")}`;
   for (const part of ["", "-wal", "-shm"]) if (existsSync(file + part)) renameSync(file + part, aside + part);
   console.error(`server.db is damaged: moved to ${aside}, creating a new one.`);
@@ -35,7 +35,7 @@ export function openStore(dataDir: string) {
   let damagedFile: string | null = null;
   if (isDamaged(database)) {
     database.close();
-    damagedFile = moveAside(file);
+    damagedFile = backUpDamaged(file);
     database = new Database(file);
   }
   chmodSync(file, 0o600);
@@ -47,8 +47,8 @@ export function openStore(dataDir: string) {
     return known;
   }
   /** Notifications to send after the commit. */
-  let untold: (() => void)[] = [];
-  const forgetful: (() => void)[] = [];
+  let commitListeners: (() => void)[] = [];
+  const rollbackListeners: (() => void)[] = [];
   const all = <Row>(sql: string, ...values: Value[]) => statement(sql).all(...values) as Row[];
   const run = (sql: string, ...values: Value[]): number => statement(sql).run(...values).changes;
   const adding = (verb: "insert" | "replace") => (table: string, row: Record<string, Value>) => {
@@ -75,16 +75,16 @@ export function openStore(dataDir: string) {
     /** Runs synchronous `work` in a transaction. A nested call joins the outer transaction. */
     together<Result>(work: () => Result): Result {
       if (database.inTransaction) return work();
-      untold = [];
+      commitListeners = [];
       let result: Result;
       try {
         result = database.transaction(work)() as Result;
       } catch (error) {
-        for (const forget of forgetful) forget();
+        for (const forget of rollbackListeners) forget();
         throw error;
       }
       // The transaction is committed. An error here must not be reported as its failure.
-      for (const tell of untold) {
+      for (const tell of commitListeners) {
         try {
           tell();
         } catch (error) {
@@ -94,9 +94,9 @@ export function openStore(dataDir: string) {
       return result;
     },
     /** Calls `forget` after each rollback, to clear caches of rows that were never written. */
-    whenUndone: (forget: () => void) => void forgetful.push(forget),
+    whenUndone: (forget: () => void) => void rollbackListeners.push(forget),
     /** Runs `tell` after the current transaction is committed, or at once if there is none. */
-    afterwards: (tell: () => void) => void (database.inTransaction ? untold.push(tell) : tell()),
+    afterwards: (tell: () => void) => void (database.inTransaction ? commitListeners.push(tell) : tell()),
     close: () => void database.close(),
   };
 }

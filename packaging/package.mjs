@@ -107,7 +107,7 @@ function install(/** @type {string} */ folder, /** @type {string[]} */ names, /*
 }
 
 /** Collects the files for the `resources` folder of the installed application. */
-async function gather() {
+async function collectFiles() {
   rmSync(out, { recursive: true, force: true });
   // Build into another folder, because the application may be running from the usual one.
   if (target !== "linux") process.env.VELMO_BUILD_FOLDER = join(appFolder, "dist/app");
@@ -199,7 +199,7 @@ async function wrap(/** @type {"mac" | "win"} */ target) {
 }
 
 installPackages();
-await gather();
+await collectFiles();
 if (target !== "linux") await wrap(target);
 else {
   renameSync(join(out, "engine", arch), join(out, "resources/bin"));

@@ -10,7 +10,7 @@ import { fileURLToPath } from "node:url";
 const root = fileURLToPath(new URL("..", import.meta.url));
 
 /** The folders of one layer are in one entry. Files directly in a package are above all its folders. */
-const HOUSES = {
+const PACKAGES = {
   app: [
     ["handlers"],
     ["phone"],
@@ -44,7 +44,7 @@ const HOUSES = {
 };
 
 /** Folders outside a package that it may import from. */
-const OUTSIDE = {
+const ALLOWED_PACKAGES = {
   app: ["server-api"],
   "app/web": ["app/bridge", "app/common", "server-api"],
   "server-api": [],
@@ -54,7 +54,7 @@ const OUTSIDE = {
 };
 
 /** Files directly in `app/` that all its folders may import. */
-const GROUND = ["app/flavor.ts"];
+const SHARED_FILES = ["app/flavor.ts"];
 
 function filesIn(/** @type {string} */ folder) {
   return readdirSync(join(root, folder), { recursive: true, encoding: "utf8" })
@@ -73,11 +73,11 @@ function importsOf(/** @type {string} */ file) {
 }
 
 /** @returns {string[]} */
-function wrongDoors(/** @type {keyof typeof HOUSES} */ house) {
-  const floors = HOUSES[house];
+function layerViolations(/** @type {keyof typeof PACKAGES} */ house) {
+  const floors = PACKAGES[house];
   const roomOf = (/** @type {string} */ file) => relative(house, file).split("/").slice(0, -1)[0] ?? "";
   const floorOf = (/** @type {string} */ room) => floors.findIndex((rooms) => rooms.includes(room));
-  const others = Object.keys(HOUSES).filter((other) => other !== house && other.startsWith(`${house}/`));
+  const others = Object.keys(PACKAGES).filter((other) => other !== house && other.startsWith(`${house}/`));
   const wrong = [];
   for (const file of filesIn(house)) {
     if (others.some((other) => file.startsWith(`${other}/`))) continue;
@@ -86,7 +86,7 @@ function wrongDoors(/** @type {keyof typeof HOUSES} */ house) {
     if (floorOf(room) < 0) wrong.push(`${house}/${room} has no layer yet: add it in scripts/check-layers.mjs.`);
     for (const target of importsOf(file)) {
       const inside = target.startsWith(`${house}/`) && !others.some((other) => target.startsWith(`${other}/`));
-      if (!inside || GROUND.includes(target) || roomOf(target) === room) continue;
+      if (!inside || SHARED_FILES.includes(target) || roomOf(target) === room) continue;
       if (floorOf(roomOf(target)) <= floorOf(room)) wrong.push(`${file} may not use ${target}`);
     }
   }
@@ -94,20 +94,20 @@ function wrongDoors(/** @type {keyof typeof HOUSES} */ house) {
 }
 
 /** @returns {string[]} */
-function wrongWalls(/** @type {keyof typeof OUTSIDE} */ house) {
-  const inner = Object.keys(OUTSIDE).filter((other) => other.startsWith(`${house}/`));
+function packageViolations(/** @type {keyof typeof ALLOWED_PACKAGES} */ house) {
+  const inner = Object.keys(ALLOWED_PACKAGES).filter((other) => other.startsWith(`${house}/`));
   const isIn = (/** @type {string[]} */ folders, /** @type {string} */ file) =>
     folders.some((folder) => file.startsWith(`${folder}/`));
   return filesIn(house)
     .filter((file) => !isIn(inner, file) && !file.includes("/build/"))
     .flatMap((file) => importsOf(file).map((target) => ({ file, target })))
-    .filter(({ target }) => isIn(inner, target) || !isIn([house, ...OUTSIDE[house]], target))
+    .filter(({ target }) => isIn(inner, target) || !isIn([house, ...ALLOWED_PACKAGES[house]], target))
     .map(({ file, target }) => `${file} may not use ${target}`);
 }
 
 const wrong = [
-  .../** @type {(keyof typeof HOUSES)[]} */ (Object.keys(HOUSES)).flatMap(wrongDoors),
-  .../** @type {(keyof typeof OUTSIDE)[]} */ (Object.keys(OUTSIDE)).flatMap(wrongWalls),
+  .../** @type {(keyof typeof HOUSES)[]} */ (Object.keys(PACKAGES)).flatMap(layerViolations),
+  .../** @type {(keyof typeof OUTSIDE)[]} */ (Object.keys(ALLOWED_PACKAGES)).flatMap(packageViolations),
 ];
 for (const line of wrong) console.error(line);
 if (wrong.length) console.error("The import rules are in scripts/check-layers.mjs.");

@@ -5,7 +5,7 @@ import type { AccountApi } from "../server-api/account.ts";
 import type { PublicApi } from "../server-api/index.ts";
 import { launch, type Running } from "./launch.ts";
 import { startModelServer } from "./model-server.ts";
-import { atEnd } from "./test-cleanup.ts";
+import { afterFile } from "./test-cleanup.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -29,7 +29,7 @@ export async function connectAs({ server }: Pick<Running, "server">, token: stri
   const root = newWebSocketRpcSession<PublicApi>(`${server.replace(/^http/, "ws")}/api`);
   const account = (await root.authenticate(token)) as unknown as RpcStub<AccountApi>;
   const end = () => root[Symbol.dispose]();
-  atEnd(end);
+  afterFile(end);
   return { account, end };
 }
 

@@ -10,7 +10,7 @@ import { createBrowserTabs } from "../app/browser/tabs.ts";
 import { closeBrowsers } from "../host/browsers.ts";
 import { newHome, until } from "./launch.ts";
 import { startPageServer } from "./page-server.ts";
-import { atEnd } from "./test-cleanup.ts";
+import { afterFile } from "./test-cleanup.ts";
 
 const PAGES = { webPreferences: { partition: "agent-pages", safeDialogs: true } };
 
@@ -137,7 +137,7 @@ export async function startAgentBrowser() {
   }
   const asked = () => person.questions.splice(0);
 
-  atEnd(async () => {
+  afterFile(async () => {
     tabs.destroy();
     await closeBrowsers();
   });

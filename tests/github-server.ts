@@ -5,11 +5,11 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { atEnd } from "./test-cleanup.ts";
+import { afterFile } from "./test-cleanup.ts";
 
 export async function startGitHub() {
   const home = mkdtempSync(join(tmpdir(), "velmo-github-"));
-  atEnd(() => rmSync(home, { recursive: true, force: true }));
+  afterFile(() => rmSync(home, { recursive: true, force: true }));
   const repositories = join(home, "repositories");
   /** Method and URL of each request. */
   const requests: string[] = [];
@@ -24,7 +24,7 @@ export async function startGitHub() {
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const { port } = server.address() as AddressInfo;
-  atEnd(() => {
+  afterFile(() => {
     server.closeAllConnections();
     server.close();
   });

@@ -4,7 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
-import { atEnd } from "./test-cleanup.ts";
+import { afterFile } from "./test-cleanup.ts";
 
 /** The access token that GitHub returns after the person's approval. */
 export const TOKEN = "gho_ThisIsNobodysRealToken0123456789abcd";
@@ -42,14 +42,14 @@ export async function startCodePages() {
     server.closeAllConnections();
     server.close();
   };
-  atEnd(stop);
+  afterFile(stop);
   return Object.assign(github, { stop });
 }
 
 /** Creates a fake `gh` in its own folder. Its file "account" has the signed-in account, "calls" the arguments of each call. */
 export function makeGh() {
   const home = mkdtempSync(join(tmpdir(), "velmo-gh-"));
-  atEnd(() => rmSync(home, { recursive: true, force: true }));
+  afterFile(() => rmSync(home, { recursive: true, force: true }));
   const bin = join(home, "bin");
   mkdirSync(bin);
   writeFileSync(

@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AnyRouter } from "@tanstack/react-router";
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
-import { atEnd } from "./test-cleanup.ts";
+import { afterFile } from "./test-cleanup.ts";
 
 /** The studio's router, a global of the router's library. */
 declare const __TSR_ROUTER__: AnyRouter;
@@ -15,7 +15,7 @@ declare const __TSR_ROUTER__: AnyRouter;
 const root = join(import.meta.dirname, "..");
 
 /** Deletes a folder after the test file. Test workers are killed, so they can't clean up on exit. */
-const removeAtEnd = (folder: string) => atEnd(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+const removeAtEnd = (folder: string) => afterFile(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
 let nextPort = Math.floor(Math.random() * 10_000);
 /**
@@ -94,7 +94,7 @@ function copyOfPackage(name: string): string {
 }
 
 /** Copies the built application and gives its server its own port, so that runs don't conflict. */
-export async function ownBuild(): Promise<Build> {
+export async function copyBuild(): Promise<Build> {
   const serverPort = await freePort();
   const folder = packaged ? copyOfPackage(String(serverPort)) : join(root, "dist/runs", String(serverPort));
   if (!packaged) cpSync(join(root, "dist/app"), folder, { recursive: true });
@@ -118,7 +118,7 @@ export async function launch({
   joinAfter = 0,
   startsAt = "http://velmo-app.localhost/",
 }: Options = {}): Promise<Running> {
-  const { folder, serverPort } = build ?? (await ownBuild());
+  const { folder, serverPort } = build ?? (await copyBuild());
   const debugging = await freePort();
   const openedFile = join(home, "opened.txt");
   let text = "";
@@ -161,7 +161,7 @@ export async function launch({
     await gone;
     clearTimeout(timer);
   }
-  atEnd(stop);
+  afterFile(stop);
   return {
     page,
     browser,
@@ -269,7 +269,7 @@ function builtInServer({ process: shell }: Running): number {
 export const killServer = (app: Running) => void process.kill(builtInServer(app), "SIGKILL");
 
 /** Kills the server while a request is waiting: the server is paused first, so it never handles the request. */
-export async function killServerAsked(app: Running, ask: () => Promise<unknown>) {
+export async function killServerDuring(app: Running, ask: () => Promise<unknown>) {
   const server = builtInServer(app);
   process.kill(server, "SIGSTOP");
   await ask();

@@ -8,7 +8,7 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { onTestFinished, vi } from "vitest";
-import { atEnd } from "./test-cleanup.ts";
+import { afterFile } from "./test-cleanup.ts";
 
 export type ToolCall = { name: string; args: Record<string, unknown> };
 export type Turn = {
@@ -57,7 +57,7 @@ export type ModelRequest = {
   finished: Promise<boolean>;
 };
 
-const textOf = ({ content }: ChatMessage) =>
+const messageText = ({ content }: ChatMessage) =>
   typeof content === "string" ? content : (content ?? []).map((part) => part.text ?? "").join("");
 
 export async function startModelServer({ title = "A scripted task" } = {}) {
@@ -98,13 +98,13 @@ export async function startModelServer({ title = "A scripted task" } = {}) {
     server.closeAllConnections();
     await new Promise((resolve) => server.close(resolve));
   }
-  atEnd(close);
+  afterFile(close);
 
   /** Uses the turns of the request's conversation first, then the common script. Without either, the answer says so. */
   async function nextTurn(asked: ModelRequest): Promise<Turn> {
     const opening = asked.body.messages
       .filter(({ role }) => role === "user")
-      .map(textOf)
+      .map(messageText)
       .join("\n");
     const own = conversations.find(
       ({ about, turns }) => turns.length && (typeof about === "string" ? opening.includes(about) : about.test(opening)),
@@ -203,7 +203,7 @@ const usageOf = ({ tokens = 120 }: Turn) => ({
 });
 
 /** Whether the message is the workspace's state, which the server appends to each request. */
-const isNote = (message: ChatMessage) => textOf(message).startsWith("(The workspace now,");
+const isNote = (message: ChatMessage) => messageText(message).startsWith("(The workspace now,");
 
 function describe(
   path: string,
@@ -214,7 +214,7 @@ function describe(
   const { messages, tools = [] } = body;
   const instructions = messages
     .filter(({ role }) => role === "system")
-    .map(textOf)
+    .map(messageText)
     .join("\n");
   const lastAnswer = messages.findLastIndex(({ role }) => role === "assistant");
   return {
@@ -223,11 +223,11 @@ function describe(
     body,
     isTitle: !tools.length && /\btitle\b/i.test(instructions),
     tools: tools.map((tool) => tool.function.name),
-    said: textOf(messages.findLast((message) => message.role === "user" && !isNote(message)) ?? { role: "user" }),
+    said: messageText(messages.findLast((message) => message.role === "user" && !isNote(message)) ?? { role: "user" }),
     results: messages
       .slice(lastAnswer + 1)
       .filter(({ role }) => role === "tool")
-      .map(textOf),
+      .map(messageText),
     finished: new Promise((resolve) => response.once("close", () => resolve(response.writableFinished))),
   };
 }

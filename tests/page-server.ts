@@ -1,7 +1,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
-import { atEnd } from "./test-cleanup.ts";
+import { afterFile } from "./test-cleanup.ts";
 
 /** Serves pages of a test, on every host name of this computer. */
 export async function startPageServer() {
@@ -25,7 +25,7 @@ export async function startPageServer() {
     server.closeAllConnections();
     server.close();
   }
-  atEnd(close);
+  afterFile(close);
   return {
     port,
     posted,

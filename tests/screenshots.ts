@@ -5,7 +5,7 @@ import type { Page } from "playwright-core";
 
 const folder = process.env.VELMO_LOOK;
 
-export async function look(page: Page, name: string) {
+export async function takeScreenshot(page: Page, name: string) {
   if (!folder) return;
   mkdirSync(folder, { recursive: true });
   // Wait for the end of animations.
@@ -14,22 +14,22 @@ export async function look(page: Page, name: string) {
 }
 
 /** Screenshots in both themes. */
-export async function lookInThemes(page: Page, name: string) {
+export async function takeThemeScreenshots(page: Page, name: string) {
   if (!folder) return;
   for (const colorScheme of ["dark", "light"] as const) {
     await page.emulateMedia({ colorScheme });
-    await look(page, `${name}-${colorScheme}`);
+    await takeScreenshot(page, `${name}-${colorScheme}`);
   }
 }
 
 /** Screenshots in both themes, in a small window and then in one of the usual size, which is kept. */
-export async function lookInSizes(page: Page, name: string) {
+export async function takeSizeScreenshots(page: Page, name: string) {
   if (!folder) return;
   for (const [width, height] of [
     [900, 600],
     [1280, 840],
   ] as const) {
     await page.setViewportSize({ width, height });
-    await lookInThemes(page, `${name}-${width}`);
+    await takeThemeScreenshots(page, `${name}-${width}`);
   }
 }

@@ -21,7 +21,7 @@ export class Copy extends RpcTarget implements CodeListener {
 }
 
 /** The accepted code; with `chat`, the code including that chat's proposed changes. */
-export async function copyOf(workspace: RpcStub<Workspace>, chat?: number) {
+export async function subscribeToCopy(workspace: RpcStub<Workspace>, chat?: number) {
   const copy = new Copy();
   await workspace.subscribeToCode(copy, 0);
   await vi.waitFor(() => expect(copy.isReady).toBe(true), 20_000);
@@ -31,7 +31,7 @@ export async function copyOf(workspace: RpcStub<Workspace>, chat?: number) {
   return copy;
 }
 export async function write(workspace: RpcStub<Workspace>, app: number, files: Record<string, string>, chat?: number) {
-  const copy = await copyOf(workspace);
+  const copy = await subscribeToCopy(workspace);
   const before = Y.encodeStateVector(copy.document);
   for (const [name, text] of Object.entries(files)) copy.document.getMap(String(app)).set(name, new Y.Text(text));
   await workspace.updateCode(Y.encodeStateAsUpdate(copy.document, before), chat);

@@ -16,7 +16,7 @@ import { networkInterfaces, tmpdir } from "node:os";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { freePort, until } from "./launch.ts";
-import { atEnd } from "./test-cleanup.ts";
+import { afterFile } from "./test-cleanup.ts";
 
 /** The accounts and their `sshd` settings for authentication. */
 const ACCOUNTS = {
@@ -32,12 +32,12 @@ export type Account = keyof typeof ACCOUNTS;
 export const PASSWORD = "correct horse";
 
 /** This computer's address in its network: unlike the loopback address, it looks like that of a website on a server. */
-export const HERE = Object.values(networkInterfaces())
+export const NETWORK_ADDRESS = Object.values(networkInterfaces())
   .flatMap((addresses) => addresses ?? [])
   .find(({ family, internal }) => family === "IPv4" && !internal)?.address;
 
 /** Newer OpenSSH versions block a client after several failed logins, which these tests cause. Turn that off. */
-function patience(): string {
+function penaltySetting(): string {
   const { stderr } = spawnSync("/usr/sbin/sshd", ["-V"], { encoding: "utf8" });
   return Number(/OpenSSH_(\d+\.\d+)/.exec(stderr)?.[1]) >= 9.8 ? "PerSourcePenalties no" : "";
 }
@@ -103,7 +103,7 @@ export async function startServerLab(): Promise<ServerLab> {
     [
       `Port ${port}\nListenAddress 127.0.0.1\nHostKey ${file("host_key")}\nAuthorizedKeysFile ${file("authorized_keys")}`,
       "StrictModes no\nUsePAM yes\nKbdInteractiveAuthentication yes\nLogLevel VERBOSE\nPidFile none",
-      `Subsystem sftp internal-sftp\n${patience()}`,
+      `Subsystem sftp internal-sftp\n${penaltySetting()}`,
       ...Object.entries(ACCOUNTS).map(([name, rule]) => (rule ? `Match User ${name}\n  ${rule}` : "")),
     ].join("\n"),
   );
@@ -139,7 +139,7 @@ export async function startServerLab(): Promise<ServerLab> {
     await end();
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
-  atEnd(stop);
+  afterFile(stop);
 
   makeKey();
   await start();

@@ -8,7 +8,7 @@ import type { Page } from "playwright-core";
  *
  * `delay` is in ms per message and direction.
  */
-export async function slowLine(page: Page, delay = 0) {
+export async function slowConnection(page: Page, delay = 0) {
   const held = new Map<string, Promise<void>>();
   let drop = () => {};
   let isCut = false;

@@ -19,7 +19,7 @@ import { onTestFinished, vi } from "vitest";
 import { newPerson, signIn } from "./accounts.ts";
 import { agentOn } from "./agent-on-servers.ts";
 import { launch } from "./launch.ts";
-import { HERE, type ServerLab, startServerLab } from "./server-lab.ts";
+import { NETWORK_ADDRESS, type ServerLab, startServerLab } from "./server-lab.ts";
 
 /** The SSH server of a test file, between `startLab` and `stopLab`. */
 export let lab: ServerLab;
@@ -33,7 +33,7 @@ export async function stopLab() {
 }
 
 /** The user and group id of the web server (`www-data`). */
-export const SOMEBODY_ELSE = 33;
+export const WEB_SERVER_ID = 33;
 
 /** How often a site of each name was created. */
 const uses = new Map<string, number>();
@@ -104,16 +104,16 @@ export async function launchBesideSite(text: string, env: NodeJS.ProcessEnv = {}
   const site = createServer((_request, response) =>
     response.writeHead(200, { "content-type": "text/html" }).end(readFileSync(file)),
   );
-  await new Promise<void>((resolve) => site.listen(0, HERE, resolve));
+  await new Promise<void>((resolve) => site.listen(0, NETWORK_ADDRESS, resolve));
   onTestFinished(() => void site.close());
   const person = await newPerson(app, "ada");
   await signIn(app, person.token);
   person.end();
-  return { app, key, root, file, url: `http://${HERE}:${(site.address() as AddressInfo).port}/` };
+  return { app, key, root, file, url: `http://${NETWORK_ADDRESS}:${(site.address() as AddressInfo).port}/` };
 }
 
 /** Hides programs from the account until the returned function is called. */
-export function takeAway(missing: string[]) {
+export function hidePrograms(missing: string[]) {
   const bin = mkdtempSync(join(lab.home("words"), "bin-"));
   chmodSync(bin, 0o755);
   for (const from of ["/usr/bin", "/bin"]) {

@@ -6,7 +6,7 @@ import { dirname, join } from "node:path";
 import { crc32 } from "node:zlib";
 import type { Catalog } from "../app/builds/toolchains/catalog.ts";
 import { listenOnLoopback } from "../app/common/loopback-server.ts";
-import { atEnd } from "./test-cleanup.ts";
+import { afterFile } from "./test-cleanup.ts";
 
 const instead = (program: string) => `#!/bin/bash\nexec ${program} "$@"\n`;
 
@@ -100,7 +100,7 @@ export async function startToolchainLab(folder: string) {
     if (!breaksOff.delete(name)) return response.end(content.subarray(from));
     return response.write(content.subarray(0, 100), () => setTimeout(() => response.destroy(), 100));
   });
-  atEnd(server.close);
+  afterFile(server.close);
   const shipped = readFileSync(new URL("../app/builds/toolchains/catalog.json", import.meta.url), "utf8");
   const catalog: Catalog = JSON.parse(shipped);
   catalog.generatedAt = "2030-01-01T00:00:00.000Z";

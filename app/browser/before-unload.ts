@@ -8,11 +8,11 @@ type Ask = () => Promise<boolean>;
 
 const HANGS_MS = 2_000;
 
-const guards = new WeakMap<WebContents, ReturnType<typeof guardLeaving>>();
+const guards = new WeakMap<WebContents, ReturnType<typeof guardUnload>>();
 export const guardOf = (page: WebContents) => guards.get(page);
 
 /** Call when the page is created. `askPerson` is used unless `during` has set another prompt. */
-export function guardLeaving(page: WebContents, askPerson: Ask) {
+export function guardUnload(page: WebContents, askPerson: Ask) {
   let isClosing = false;
   let other: Ask | null = null;
   /** The open prompt. A second "Reload" click shares it instead of opening another one. */

@@ -9,7 +9,7 @@ import { askPageScripts, type PageScript } from "./page-connection.ts";
 export const WORLD = "velmo";
 
 /** Text or selection that the person entered in a field. */
-export type Written = {
+export type FieldInput = {
   /** Id within its document. */
   id: number;
   /** Time of the input, in ms since 1970. */
@@ -26,13 +26,13 @@ export type Written = {
    */
   byPerson: boolean;
 };
-export type Told = { document: string; frame: string; fields: Written[] };
+export type FormInputReport = { document: string; frame: string; fields: FieldInput[] };
 
 /**
  * The script starts with the document, since people type before a slow page has loaded. `hear` also receives "caret" when the person places
  * the caret in a field.
  */
-export const formInputScript = (hear: (what: "caret" | Told) => void): PageScript => ({
+export const formInputScript = (hear: (what: "caret" | FormInputReport) => void): PageScript => ({
   world: WORLD,
   source: `${ABOUT}\n${TYPING}`,
   tells: { name: "velmoWrites", hear: (what) => hear(JSON.parse(what)) },

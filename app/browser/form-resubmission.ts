@@ -6,10 +6,10 @@ import type { WebContents } from "electron";
 const answers = new WeakMap<WebContents, string | null>();
 const asking = new WeakSet<WebContents>();
 
-export const answersForm = (page: WebContents): boolean => Boolean(answers.get(page));
+export const isFormResponse = (page: WebContents): boolean => Boolean(answers.get(page));
 
 /** Tracks form submissions of a page. Call when the page is created and its DevTools connection is attached. */
-export function followForms(page: WebContents) {
+export function trackFormSubmissions(page: WebContents) {
   /** Loader ids of documents that weren't loaded with GET. "Back" may show them again. */
   const sent = new Set<string>();
   page.debugger.on("message", (_event, method: string, params, session) => {

@@ -7,7 +7,7 @@ export type Failure = { url: string; description: string };
 const ABORTED = -3;
 
 /** Shows an error page after a failed load, and calls `hear` with the failure. */
-export function followFailures(page: WebContents, hear: (failure: Failure) => void) {
+export function showLoadErrors(page: WebContents, hear: (failure: Failure) => void) {
   page.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     if (!isMainFrame || code === ABORTED || !isBrowsableUrl(url)) return;
     hear({ url, description });

@@ -36,7 +36,7 @@ export type PageConnection = {
 export const TAKEN_OVER =
   "The user has taken over this tab: read on here or open a tab of your own with tabs_create, and act here again once they hand it back or write to you.";
 /** Thrown when the person clicks or types in a page where the agent is acting. */
-export class Disturbed extends Error {}
+export class TabTakenOver extends Error {}
 /** Actions of `agent/page/element.js` that move the caret or change a field. */
 const MOVES = new Set(["focus", "mark", "set", "choose", "paste"]);
 /** Whether the command is input. Releasing a key or mouse button is always allowed, so that none stays pressed. */
@@ -160,7 +160,7 @@ function listen(page: WebContents): PageConnection {
   let choosers = 0;
 
   const send: PageConnection["send"] = async (method, params, session) => {
-    if (isLeftAlone?.() === false && isInput(method, params)) throw new Disturbed(TAKEN_OVER);
+    if (isLeftAlone?.() === false && isInput(method, params)) throw new TabTakenOver(TAKEN_OVER);
     let timer: NodeJS.Timeout | undefined;
     const late = new Promise<never>((_resolve, reject) => {
       const tell = () =>

@@ -3,7 +3,7 @@ import type { WebContents } from "electron";
 import { isAgentPressing } from "./user-activation.ts";
 
 /** Reloads the page on F5 and Ctrl+R. `others`: further keys that are pressed with Ctrl or Cmd, with their actions. */
-export function followKeys(page: WebContents, reload: () => unknown, others: readonly [string, () => unknown][] = []) {
+export function handleShortcuts(page: WebContents, reload: () => unknown, others: readonly [string, () => unknown][] = []) {
   const acts = new Map([["r", reload], ...others]);
   page.on("before-input-event", (event, { type, key, control, meta, alt }) => {
     const act = type === "keyDown" && !alt && (key === "F5" ? reload : (control || meta) && acts.get(key.toLowerCase()));

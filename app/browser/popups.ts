@@ -1,20 +1,20 @@
 /** Navigation rules for web pages, and the popup windows that pages open, such as for an OAuth login. */
 import type { BaseWindow, WebContents } from "electron";
-import { keepAside } from "../window/open-windows.ts";
+import { excludeWindow } from "../window/open-windows.ts";
 import { isBrowsableUrl } from "./addresses.ts";
-import { guardLeaving } from "./before-unload.ts";
-import { formInputScript, type Told } from "./form-input-script.ts";
-import { followForms, reloadForPerson } from "./form-resubmission.ts";
-import { followFailures } from "./load-errors.ts";
+import { guardUnload } from "./before-unload.ts";
+import { type FormInputReport, formInputScript } from "./form-input-script.ts";
+import { reloadForPerson, trackFormSubmissions } from "./form-resubmission.ts";
+import { showLoadErrors } from "./load-errors.ts";
 import { runPageScripts } from "./page-connection.ts";
-import { followKeys } from "./page-shortcuts.ts";
+import { handleShortcuts } from "./page-shortcuts.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
 import { mayOpenWindow, trackUserActivation } from "./user-activation.ts";
 
 export const POPUP = { width: 520, height: 700, autoHideMenuBar: true };
 
 /** Whether a page may navigate to a URL: web pages, and `blob:` URLs of its own origin. */
-export function mayGo(page: WebContents, url: string): boolean {
+export function isNavigationAllowed(page: WebContents, url: string): boolean {
   if (!url.startsWith("blob:")) return isBrowsableUrl(url);
   return URL.canParse(page.getURL()) && isBrowsableUrl(page.getURL()) && new URL(url).origin === new URL(page.getURL()).origin;
 }
@@ -23,9 +23,9 @@ export function mayGo(page: WebContents, url: string): boolean {
  * Blocks navigations and redirects to anything but web pages and the page's own `blob:` URLs. `first`: the URL that a new page is already
  * loading.
  */
-export function keepOnWeb(page: WebContents, first = "") {
+export function blockOtherNavigation(page: WebContents, first = "") {
   const check = (event: { url: string; isMainFrame?: boolean; preventDefault: () => void }) => {
-    if (event.isMainFrame !== false && event.url !== first && !mayGo(page, event.url)) event.preventDefault();
+    if (event.isMainFrame !== false && event.url !== first && !isNavigationAllowed(page, event.url)) event.preventDefault();
   };
   page.on("will-navigate", check);
   page.on("will-redirect", check);
@@ -46,7 +46,7 @@ type Guards = {
   /** Form recovery for text typed in popups. */
   words?: {
     opened: (page: WebContents) => void;
-    hear: (page: WebContents, told: Told) => void;
+    hear: (page: WebContents, told: FormInputReport) => void;
     left: (page: WebContents) => void;
   };
 };
@@ -59,19 +59,19 @@ export function guardPopups(page: WebContents, guards: Guards) {
     const { webContents } = window;
     popups.add(window);
     words?.opened(webContents);
-    keepAside(window);
+    excludeWindow(window);
     window.once("closed", () => popups.delete(window));
     webContents.setWindowOpenHandler(({ url }) => popupAnswer(webContents, url));
-    keepOnWeb(webContents);
-    followForms(webContents);
-    followFailures(webContents, () => words?.left(webContents));
-    const { close } = guardLeaving(webContents, () => mayLeave(window));
+    blockOtherNavigation(webContents);
+    trackFormSubmissions(webContents);
+    showLoadErrors(webContents, () => words?.left(webContents));
+    const { close } = guardUnload(webContents, () => mayLeave(window));
     window.on("close", (event) => {
       if (webContents.isDestroyed()) return;
       event.preventDefault();
       void close();
     });
-    followKeys(webContents, () => reloadForPerson(webContents, () => mayRepeat(window)), [["w", () => window.close()]]);
+    handleShortcuts(webContents, () => reloadForPerson(webContents, () => mayRepeat(window)), [["w", () => window.close()]]);
     // The opener page may show or log secrets that were typed in the popup.
     runPageScripts(webContents, [TYPED_SECRETS, formInputScript((what) => what !== "caret" && words?.hear(webContents, what))]);
     for (const gone of ["did-navigate", "destroyed"] as const)

@@ -4,7 +4,7 @@
  * the caret since.
  */
 import type { WebContents } from "electron";
-import { commandsOf, numberOf } from "./agent/keys.ts";
+import { commandsOf, virtualKeyCode } from "./agent/keys.ts";
 import { WORLD } from "./form-input-script.ts";
 import { askPageScripts } from "./page-connection.ts";
 import { isAgentPressing } from "./user-activation.ts";
@@ -55,7 +55,7 @@ export function trackTabControl(page: WebContents, changed: () => void) {
     if ((control || meta) && /^v$/i.test(key)) return page.paste();
     const modifiers = (alt ? 1 : 0) | (control ? 2 : 0) | (meta ? 4 : 0) | (shift ? 8 : 0);
     const text = control || meta ? undefined : key === "Enter" ? "\r" : key.length === 1 ? key : undefined;
-    const about = { key, code, modifiers, windowsVirtualKeyCode: numberOf(key), commands: commandsOf(key, modifiers) };
+    const about = { key, code, modifiers, windowsVirtualKeyCode: virtualKeyCode(key), commands: commandsOf(key, modifiers) };
     isEntering = true;
     try {
       return page.debugger.sendCommand("Input.dispatchKeyEvent", { type: text ? "keyDown" : "rawKeyDown", text, ...about });

@@ -7,19 +7,19 @@ import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
 import { attachOverlay, detachOverlay, inWindow, isOverlayAttached } from "../window/overlay-view.ts";
 import { isBrowsableUrl, withoutSignIn } from "./addresses.ts";
-import { guardLeaving, guardOf } from "./before-unload.ts";
-import { formInputScript, type Told } from "./form-input-script.ts";
+import { guardOf, guardUnload } from "./before-unload.ts";
+import { type FormInputReport, formInputScript } from "./form-input-script.ts";
 import type { FormRecovery } from "./form-recovery.ts";
-import { followForms, reloadForPerson } from "./form-resubmission.ts";
-import { type Failure, followFailures } from "./load-errors.ts";
+import { reloadForPerson, trackFormSubmissions } from "./form-resubmission.ts";
+import { type Failure, showLoadErrors } from "./load-errors.ts";
 import { runPageScripts } from "./page-connection.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
-import { followKeys } from "./page-shortcuts.ts";
-import { guardPopups, keepOnWeb, mayGo, POPUP } from "./popups.ts";
+import { handleShortcuts } from "./page-shortcuts.ts";
+import { blockOtherNavigation, guardPopups, isNavigationAllowed, POPUP } from "./popups.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
 import { type TabControl, trackTabControl } from "./tab-control.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
-import { letSaveOne, mayOpenWindow } from "./user-activation.ts";
+import { allowOneDownload, mayOpenWindow } from "./user-activation.ts";
 
 type Tab = {
   view: WebContentsView;
@@ -131,7 +131,7 @@ export function createBrowserTabs(
   function follow(id: string, tab: Tab, first: string) {
     const page = tab.view.webContents;
     page.setWindowOpenHandler(({ url, disposition }) => {
-      if (!mayGo(page, url) || !mayOpenWindow(page)) return { action: "deny" };
+      if (!isNavigationAllowed(page, url) || !mayOpenWindow(page)) return { action: "deny" };
       // Popups, such as login windows, open as windows in front of the page.
       if (disposition === "new-window") return { action: "allow", overrideBrowserWindowOptions: POPUP };
       // Reuse the web contents that Chromium created: the opener may still write into the page or submit a form to it.
@@ -153,7 +153,7 @@ export function createBrowserTabs(
       };
       return { action: "allow", createWindow };
     });
-    function hearWords(from: WebContents, told: Told) {
+    function hearWords(from: WebContents, told: FormInputReport) {
       const before = alive(id) && words.stateFor(page);
       words.hear(from, told);
       if (alive(id) && words.stateFor(page) !== before) changed(id);
@@ -170,15 +170,15 @@ export function createBrowserTabs(
       },
     };
     guardPopups(page, { popups, mayRepeat, mayLeave, words: inWindows });
-    keepOnWeb(page, first);
-    followForms(page);
-    guardLeaving(page, () => mayLeave(window));
-    function hear(what: "caret" | Told) {
+    blockOtherNavigation(page, first);
+    trackFormSubmissions(page);
+    guardUnload(page, () => mayLeave(window));
+    function hear(what: "caret" | FormInputReport) {
       if (what === "caret") tab.holder.take();
       else hearWords(page, what);
     }
     runPageScripts(page, [TYPED_SECRETS, formInputScript(hear)]);
-    followKeys(page, () => reload(page), [
+    handleShortcuts(page, () => reload(page), [
       ["[", () => page.navigationHistory.goBack()],
       ["]", () => page.navigationHistory.goForward()],
       ["w", () => closeForPerson(id).then((isGone) => isGone && tell.tellClosed(id))],
@@ -188,7 +188,7 @@ export function createBrowserTabs(
       tab.favicon = icons.find((icon: string) => /^(https?:|data:image\/)/.test(icon)) ?? null;
       changed(id);
     });
-    followFailures(page, arrive);
+    showLoadErrors(page, arrive);
     const isChanged = () => changed(id);
     page.on("did-start-loading", isChanged);
     page.on("did-stop-loading", isChanged);
@@ -216,7 +216,7 @@ export function createBrowserTabs(
   function navigate(id: string, url: string): boolean {
     if (!isTabId(id) || !isBrowsableUrl(url)) return false;
     const page = ensure(id).view.webContents;
-    letSaveOne(page);
+    allowOneDownload(page);
     // Load errors are shown in the tab.
     void page.loadURL(url).catch(() => {});
     changed(id);

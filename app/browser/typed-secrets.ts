@@ -3,7 +3,7 @@
  * the field is gone.
  */
 import { HIDDEN } from "../common/secret-masks.ts";
-import { type FieldInfo, hideHeld, isSecretAnywhere, protectedFieldReason } from "./agent/protected-fields.ts";
+import { createSecretMask, type FieldInfo, isSecretAnywhere, protectedFieldReason } from "./agent/protected-fields.ts";
 import ABOUT from "./page/about-field.js?raw";
 import SECRETS from "./page/secrets.js?raw";
 import type { PageScript } from "./page-connection.ts";
@@ -13,8 +13,8 @@ const MAX = 50;
 const MIN = 6;
 
 let typed: string[] = [];
-let long = hideHeld([]);
-let all = hideHeld([]);
+let long = createSecretMask([]);
+let all = createSecretMask([]);
 
 /** Whether the word is more than the first half of a secret. Some pages log the field's value on each key press. */
 const isBeginning = (word: string) => typed.some((known) => word.length > known.length / 2 && known.startsWith(word));
@@ -24,8 +24,8 @@ function hear(text: string) {
   if (!protectedFieldReason(about) || !isSecretAnywhere(about, value)) return;
   // Each key press reports a longer value. Replace the shorter one.
   typed = [...typed.filter((known) => !value.startsWith(known)), value].slice(-MAX);
-  long = hideHeld(typedSecrets());
-  all = hideHeld(typed);
+  long = createSecretMask(typedSecrets());
+  all = createSecretMask(typed);
 }
 
 export const TYPED_SECRETS: PageScript = {
@@ -36,7 +36,7 @@ export const TYPED_SECRETS: PageScript = {
 
 /** Secrets that are long enough to be masked everywhere. */
 export const typedSecrets = () => typed.filter(({ length }) => length >= MIN);
-export const withoutTyped = (words: string) => (long.isNone ? words : long.hide(words));
+export const maskTypedSecrets = (words: string) => (long.isNone ? words : long.hide(words));
 /** For console logs: also masks short secrets and beginnings of secrets. */
-export const withoutAnyTyped = (words: string) =>
+export const maskAllTypedSecrets = (words: string) =>
   all.isNone ? words : all.hide(words).replace(/[^\s"'`,;:=/()<>[\]{}]{3,}/g, (word) => (isBeginning(word) ? HIDDEN : word));

@@ -59,7 +59,7 @@ export function maySaveFile(page: WebContents): boolean {
 export const isAgentPressing = (page: WebContents) => Boolean(pages.get(page)?.underWay);
 
 /** Allows one download after a navigation: the URL may be a file. */
-export function letSaveOne(page: WebContents) {
+export function allowOneDownload(page: WebContents) {
   const given = pages.get(page);
   if (given) given.files = Math.max(given.files, 1);
 }

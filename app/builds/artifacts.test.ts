@@ -2,7 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { folderWith } from "../local-work/project/fixture.ts";
-import { builtFile, putAllResultsBack, stashArtifacts } from "./artifacts.ts";
+import { builtFile, restoreAllArtifacts, stashArtifacts } from "./artifacts.ts";
 
 test("selects the APK for current phones if an app is split by processor type", () => {
   const split = { "app-arm64-v8a-release.apk": "", "app-armeabi-v7a-release.apk": "", "app-x86_64-release.apk": "" };
@@ -29,7 +29,7 @@ test("after a crash, restores stashed artifacts, or reports once where they are 
   mkdirSync(join(home, "elsewhere"));
   renameSync(join(home, "moved"), join(home, "elsewhere/moved"));
 
-  const putBack = () => putAllResultsBack(join(home, "work"), (line) => expect.unreachable(line));
+  const putBack = () => restoreAllArtifacts(join(home, "work"), (line) => expect.unreachable(line));
   const [stranded, ...more] = await putBack();
   expect(readFileSync(join(home, "tide/dist/desktop/Tide-0.9.0.AppImage"), "utf8")).toBe("released");
   expect(readFileSync(join(home, "tide/dist/tide-1.0.0.apk"), "utf8")).toBe("newer");

@@ -34,7 +34,8 @@ export function builtFile(output: string, format: string): string | null {
   return files.sort((one, other) => rankOf(one) - rankOf(other) || modifiedAt(other) - modifiedAt(one))[0] ?? null;
 }
 
-const inUse = (name: string) => new Error(`Could not replace ${name}: it is open in another program. Close it and build again.`);
+const fileInUseError = (name: string) =>
+  new Error(`Could not replace ${name}: it is open in another program. Close it and build again.`);
 
 /** Copies a file to `dist/` and returns its path. Atomic: it writes a `.part` file and renames it. */
 export async function copyArtifact(source: string, dir: string, name: string): Promise<string> {
@@ -44,7 +45,7 @@ export async function copyArtifact(source: string, dir: string, name: string): P
   try {
     await copyFile(source, part);
     await renameWhenFree(part, target).catch(() => {
-      throw inUse(name);
+      throw fileInUseError(name);
     });
   } catch (error) {
     await rm(part, { force: true });
@@ -64,7 +65,7 @@ const PACKAGES = /\.(?:dmg|pkg|zip|exe|msi|appx|AppImage|deb|rpm|snap|tar\.\w+|b
 const PACKAGER_NOTES = /^builder-(?:debug|effective-config)\.ya?ml$/;
 
 /** Artifacts of earlier builds in a project folder, including builds that the person ran without Velmo. */
-function earlierResults(dir: string, folder: string): string[] {
+function earlierArtifacts(dir: string, folder: string): string[] {
   const names = isFolder(join(dir, folder)) ? readdirSync(join(dir, folder)) : [];
   const holdsPackages = names.some((name) => PACKAGER_NOTES.test(name));
   const isResult = (name: string) =>
@@ -75,57 +76,57 @@ function earlierResults(dir: string, folder: string): string[] {
 }
 
 /** Stash folder of a project: `results/` contains the artifacts, `project.json` the project's path. */
-const resultsIn = (place: string) => join(place, "results");
-const noteIn = (place: string) => join(place, "project.json");
+const stashedArtifacts = (place: string) => join(place, "results");
+const stashRecord = (place: string) => join(place, "project.json");
 
 /**
  * Moves artifacts of earlier builds to a stash outside the project during a build. Otherwise the project's web build would delete them, or
  * the packager would include them in the app.
  */
 export async function stashArtifacts(dir: string, place: string, folders: readonly string[]) {
-  const isAnyThere = folders.some((folder) => earlierResults(dir, folder).length);
+  const isAnyThere = folders.some((folder) => earlierArtifacts(dir, folder).length);
   if (!isAnyThere) return;
   await mkdir(place, { recursive: true });
-  await writeFile(noteIn(place), JSON.stringify({ dir }));
+  await writeFile(stashRecord(place), JSON.stringify({ dir }));
   for (const folder of folders) {
     // Sequential, because one of the folders may contain another.
-    for (const path of earlierResults(dir, folder)) await moveTo(join(resultsIn(place), path), join(dir, path));
+    for (const path of earlierArtifacts(dir, folder)) await moveTo(join(stashedArtifacts(place), path), join(dir, path));
   }
 }
 
 /** Moves the stashed artifacts back into the project. */
 export async function restoreArtifacts(dir: string, place: string) {
-  const aside = resultsIn(place);
+  const aside = stashedArtifacts(place);
   if (!existsSync(aside)) return;
-  await moveBack(aside, dir);
+  await mergeBack(aside, dir);
   await rm(aside, { recursive: true, force: true });
 }
 
 /** Deletes the build's temporary files. Artifacts that couldn't be restored stay in the stash. */
-export async function clearPlace(place: string) {
-  const rest = existsSync(resultsIn(place)) ? join(place, "work") : place;
+export async function deleteTemporaryFiles(place: string) {
+  const rest = existsSync(stashedArtifacts(place)) ? join(place, "work") : place;
   await rm(rest, { recursive: true, force: true });
 }
 
 /** Stashed artifacts whose project folder no longer exists. `wasTold` records that the person was notified. */
-export type StrandedResults = { dir: string; results: string; wasTold: () => Promise<void> };
+export type OrphanedArtifacts = { dir: string; results: string; wasTold: () => Promise<void> };
 
 /**
  * At start-up, restores artifacts that were stashed when the application crashed or quit during a build. Returns those without a project
  * folder, unless the person was already notified.
  */
-export async function putAllResultsBack(workFolder: string, log: (line: string) => void): Promise<StrandedResults[]> {
-  const stranded: StrandedResults[] = [];
+export async function restoreAllArtifacts(workFolder: string, log: (line: string) => void): Promise<OrphanedArtifacts[]> {
+  const stranded: OrphanedArtifacts[] = [];
   for (const name of existsSync(workFolder) ? readdirSync(workFolder) : []) {
     const place = join(workFolder, name);
-    const results = resultsIn(place);
+    const results = stashedArtifacts(place);
     try {
-      const { dir, isTold } = (readJson(noteIn(place)) ?? {}) as { dir?: string; isTold?: true };
+      const { dir, isTold } = (readJson(stashRecord(place)) ?? {}) as { dir?: string; isTold?: true };
       if (dir && isFolder(dir)) await restoreArtifacts(dir, place);
       else if (dir && !isTold && existsSync(results)) {
-        stranded.push({ dir, results, wasTold: () => writeFile(noteIn(place), JSON.stringify({ dir, isTold: true })) });
+        stranded.push({ dir, results, wasTold: () => writeFile(stashRecord(place), JSON.stringify({ dir, isTold: true })) });
       }
-      await clearPlace(place);
+      await deleteTemporaryFiles(place);
     } catch (error) {
       log(`Earlier results are still in ${results}: ${(error as Error).message}`);
     }
@@ -134,10 +135,10 @@ export async function putAllResultsBack(workFolder: string, log: (line: string) 
 }
 
 /** If the project has a newer file with the same name, keeps the newer file. */
-async function moveBack(from: string, to: string) {
+async function mergeBack(from: string, to: string) {
   if (!existsSync(to)) await moveTo(to, from);
   else if (statSync(from).isDirectory() && statSync(to).isDirectory()) {
-    for (const name of readdirSync(from)) await moveBack(join(from, name), join(to, name));
+    for (const name of readdirSync(from)) await mergeBack(join(from, name), join(to, name));
   }
 }
 
@@ -151,7 +152,7 @@ export async function moveTo(to: string, from: string) {
   if (isThere) {
     await rm(old, { recursive: true, force: true });
     await renameWhenFree(to, old).catch(() => {
-      throw inUse(basename(to));
+      throw fileInUseError(basename(to));
     });
   }
   try {

@@ -51,7 +51,7 @@ export function createAutoBuild(collaborators: Collaborators) {
   /** Key: task, then folder. Reset when the person sends a message to the task. */
   const attempts = new Map<string, Map<string, Attempts>>();
   /** Open approval prompts and running builds, by task. */
-  const underWay = new Map<string, { question: AbortController; build: ProjectBuild | null }>();
+  const activeBuilds = new Map<string, { question: AbortController; build: ProjectBuild | null }>();
   /** The latest user messages by id. The value becomes true when the first part of the message has arrived. */
   const messages = new Map<string, boolean>();
 
@@ -79,7 +79,7 @@ export function createAutoBuild(collaborators: Collaborators) {
     publish(record);
   }
 
-  function noteWords(task: string, dir: string | null, text: string) {
+  function detectTaskKind(task: string, dir: string | null, text: string) {
     if (kinds.get(task) === "mobile") return;
     if (!text.includes(MOBILE_TASK_MARK)) {
       if (OTHER_KIND.test(text)) kinds.set(task, "other");
@@ -94,7 +94,7 @@ export function createAutoBuild(collaborators: Collaborators) {
    * Looks for `MOBILE_TASK_MARK` in messages written by the person. Skips the agent's messages, messages to subagents, and synthetic ones
    * from Velmo.
    */
-  function take({ type, properties, directory }: EngineEvent) {
+  function handleEvent({ type, properties, directory }: EngineEvent) {
     if (type === "message.updated" && properties.info.role === "user") {
       const { id } = properties.info;
       if (!messages.has(id)) messages.set(id, false);
@@ -107,7 +107,7 @@ export function createAutoBuild(collaborators: Collaborators) {
       if (heard === undefined || !isWritten || turns.isHelper(task)) return;
       if (!heard) attempts.delete(task);
       messages.set(messageID, true);
-      if (part.type === "text") noteWords(task, turns.folders.folderOf(task, directory), part.text);
+      if (part.type === "text") detectTaskKind(task, turns.folders.folderOf(task, directory), part.text);
     }
   }
 
@@ -115,7 +115,7 @@ export function createAutoBuild(collaborators: Collaborators) {
     kinds.has(task) ? kinds.get(task) === "mobile" : memory.project(dir).mobileTask === true;
 
   /** Returns why no build should start, or null if one should. */
-  async function whyNot(task: string, dir: string): Promise<string | null> {
+  async function skipReason(task: string, dir: string): Promise<string | null> {
     if (!isOn()) return "automatic APK builds are turned off";
     if (!detectBuildTargets(dir).some(({ id }) => id === "android")) return "not an Android project";
     const { startedAt, finishedAt, status } = buildFor(dir).state;
@@ -133,13 +133,13 @@ export function createAutoBuild(collaborators: Collaborators) {
   async function turnEnded(task: string, dir: string) {
     const known = attempts.get(task)?.get(folderKey(dir));
     if (turns.isStopped(task) || known?.gaveUp) return;
-    const first = await whyNot(task, dir);
+    const first = await skipReason(task, dir);
     if (first === NO_CHANGES && known?.awaitingFix && !turns.working().includes(task)) {
       giveUp(known, "The agent finished without changing the project, so the build would fail again.");
     }
     if (first) return;
     await wait(DEBOUNCE_MS);
-    const reason = await whyNot(task, dir);
+    const reason = await skipReason(task, dir);
     if (reason) tell(dir, `not building (${reason})`);
     else if (!turns.isStopped(task)) await build(task, attemptsOf(task, dir));
   }
@@ -150,7 +150,7 @@ export function createAutoBuild(collaborators: Collaborators) {
     const question = new AbortController();
     const work = { question, build: null as ProjectBuild | null };
     folder.busy = true;
-    underWay.set(task, work);
+    activeBuilds.set(task, work);
     let result: BuildSnapshot;
     try {
       const approved = await approve(task, dir, question.signal);
@@ -166,7 +166,7 @@ export function createAutoBuild(collaborators: Collaborators) {
       result = await running;
     } finally {
       folder.busy = false;
-      underWay.delete(task);
+      activeBuilds.delete(task);
     }
     await followUp(task, record, result);
   }
@@ -211,16 +211,16 @@ export function createAutoBuild(collaborators: Collaborators) {
     }
   }
 
-  feed.on("event", take);
+  feed.on("event", handleEvent);
   turns.on("edited", ({ folder: dir, file }) => {
     const folder = folderOf(dir);
     folder.editedAt = Date.now();
     if (basename(file).toLowerCase() === "app.json") folder.appJsonAt = folder.editedAt;
   });
-  turns.on("began", ({ task }) => underWay.get(task)?.question.abort());
+  turns.on("began", ({ task }) => activeBuilds.get(task)?.question.abort());
   turns.on("stopped", (task) => {
     for (const record of attempts.get(task)?.values() ?? []) if (!record.gaveUp) giveUp(record, STOPPED);
-    const work = underWay.get(task);
+    const work = activeBuilds.get(task);
     work?.question.abort();
     if (!work?.build) return;
     tell(work.build.dir, "stopping the automatic build (the task was stopped)");

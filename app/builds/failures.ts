@@ -133,7 +133,7 @@ const REPAIR = "Ask the agent to repair it, then try again.";
 const LACKS_TOOL = "A tool that this build needs is missing, or is another version. Ask the agent to set it up, then try again.";
 
 /** Default messages for the person, by failure category. */
-export const IN_WORDS: Readonly<Record<string, string>> = {
+export const PERSON_MESSAGES: Readonly<Record<string, string>> = {
   disk: "The disk is full. Free some space, then try again.",
   toolchain: LACKS_TOOL,
   "missing-tool": LACKS_TOOL,

@@ -4,10 +4,10 @@ import { freeBytesAt } from "../common/disk-full.ts";
 import { folderKey } from "../common/folders.ts";
 import { sha256 } from "../common/sha256.ts";
 import { missingTool } from "../local-work/project/failures.ts";
-import { noteInstalled } from "../local-work/project/packages.ts";
-import { clearPlace, restoreArtifacts, stashArtifacts } from "./artifacts.ts";
+import { recordInstall } from "../local-work/project/packages.ts";
+import { deleteTemporaryFiles, restoreArtifacts, stashArtifacts } from "./artifacts.ts";
 import { BuildFailure, type BuildServices, type FailedBuild, type PreparedBuild, waitFor } from "./build-context.ts";
-import { classifyBuildFailure, IN_WORDS, MAX_STEP_ATTEMPTS, retryPlan } from "./failures.ts";
+import { classifyBuildFailure, MAX_STEP_ATTEMPTS, PERSON_MESSAGES, retryPlan } from "./failures.ts";
 import { appIdentity } from "./identity.ts";
 import { KINDS, notBuildable } from "./kinds.ts";
 import { runStep, type StepResult } from "./step.ts";
@@ -98,9 +98,9 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     const result = await this.#make(kind, request, signal).catch((error: Error) => {
       // After a stop, all errors are consequences of it.
       if (signal.aborted) return this.#failed({ category: "stopped", summary: "The build was stopped." });
-      return this.#failed(error instanceof BuildFailure ? error.error : unforeseen(error));
+      return this.#failed(error instanceof BuildFailure ? error.error : unexpectedError(error));
     });
-    await clearPlace(this.#place).catch(() => {});
+    await deleteTemporaryFiles(this.#place).catch(() => {});
     for (const artifact of result.artifacts ?? []) this.made.set(artifact.file, artifact);
     this.set({ ...result, finishedAt: Date.now() });
     return this.snapshot();
@@ -108,7 +108,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
 
   #failed(error: FailedBuild): Partial<BuildState> {
     const { step: stage = "build" } = this.state;
-    const forPerson = IN_WORDS[error.category] ?? error.summary;
+    const forPerson = PERSON_MESSAGES[error.category] ?? error.summary;
     return { status: "failed", error: { stage, excerpt: "", retryable: false, forPerson, ...error } };
   }
 
@@ -202,11 +202,11 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
         secrets,
         onLine: (line) => this.#log(line),
       });
-      if (step.installs) noteInstalled(step.cwd, !result.failure && !signal.aborted);
+      if (step.installs) recordInstall(step.cwd, !result.failure && !signal.aborted);
       signal.throwIfAborted();
       if (!result.failure) return;
       const excerpt = result.tail.slice(-EXCERPT_LINES).join("\n");
-      const failure = whyItFailed(step, excerpt, result.failure);
+      const failure = classifyStepFailure(step, excerpt, result.failure);
       const plan = retryPlan(failure, attempt, step);
       if (!plan) {
         const summary = attempt > 1 ? `${failure.summary} (tried ${attempt} times)` : failure.summary;
@@ -224,12 +224,12 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
 }
 
 /** Classifies an unexpected error. System errors have a `code` and may match a known category, such as a full disk. */
-function unforeseen({ code, message }: NodeJS.ErrnoException): FailedBuild {
+function unexpectedError({ code, message }: NodeJS.ErrnoException): FailedBuild {
   const failure = code ? classifyBuildFailure(message) : null;
   return failure && failure.category !== "unknown" ? failure : { category: "unknown", summary: message };
 }
 
-function whyItFailed(step: RecipeStep, excerpt: string, { kind, message }: NonNullable<StepResult["failure"]>) {
+function classifyStepFailure(step: RecipeStep, excerpt: string, { kind, message }: NonNullable<StepResult["failure"]>) {
   if (kind === "timeout") return { category: "timeout", summary: message };
   if (kind === "missing") {
     const name = basename(step.command);

@@ -12,7 +12,7 @@ import type { Windows } from "../window/main-window.ts";
 import { BUILD_TOOLS, createBuildTools } from "./agent-tools.ts";
 import { agentAdb } from "./android/agent-phone.ts";
 import { APPROVE, approvalQuestion, buildPlan } from "./approval.ts";
-import { putAllResultsBack, type StrandedResults } from "./artifacts.ts";
+import { type OrphanedArtifacts, restoreAllArtifacts } from "./artifacts.ts";
 import { createAutoBuild } from "./auto-build.ts";
 import type { BuildServices } from "./build-context.ts";
 import { quoted } from "./identity.ts";
@@ -44,9 +44,9 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
   const env = envForPrograms();
   const ownAdb = agentAdb(app.getPath("userData"));
   const workFolder = join(app.getPath("userData"), "builds");
-  const resultsBack = putAllResultsBack(workFolder, log);
+  const resultsBack = restoreAllArtifacts(workFolder, log);
   // Not awaited: builds don't wait for the person to close this message.
-  void resultsBack.then((stranded) => Promise.all(stranded.map(tellWhereResultsAre))).catch((error) => log(error.message));
+  void resultsBack.then((stranded) => Promise.all(stranded.map(reportOrphanedArtifacts))).catch((error) => log(error.message));
   const services: BuildServices = {
     ensureToolchains,
     uploadKey: signing.uploadKey,
@@ -59,7 +59,7 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
     adb: () => (isFile(ownAdb) ? ownAdb : "adb"),
   };
 
-  async function tellWhereResultsAre({ dir, results, wasTold }: StrandedResults) {
+  async function reportOrphanedArtifacts({ dir, results, wasTold }: OrphanedArtifacts) {
     const { response } = await questions.askOneAtATime({
       type: "info",
       message: `Earlier builds of ${quoted(basename(dir))} are waiting for you`,
@@ -85,19 +85,19 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
       const files = artifacts.map(({ file }) => basename(file));
       workspace.store.updateProject(dir, { lastBuild: { status, kind, at: finishedAt ?? Date.now(), files } });
     });
-    tellStudios(build);
+    forwardToStudios(build);
     builds.set(key, build);
     return build;
   }
 
-  const tellLines = new Map<ProjectBuild, () => void>();
-  function tellStudios(build: ProjectBuild) {
+  const logFlushers = new Map<ProjectBuild, () => void>();
+  function forwardToStudios(build: ProjectBuild) {
     let lines: string[] = [];
     const flush = () => {
       if (lines.length) windows.notifyStudios("build:log", { dir: build.dir, lines });
       lines = [];
     };
-    tellLines.set(build, flush);
+    logFlushers.set(build, flush);
     build.on("state", (snapshot) => windows.notifyStudios("build:state", snapshot));
     build.on("log", (line) => {
       if (lines.push(line) === 1) setTimeout(flush, LOG_FLUSH_MS);
@@ -162,7 +162,7 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
     },
     /** Returns the last log lines. Sends pending lines first, so that a page that subscribes now gets no line twice. */
     linesOf(build: ProjectBuild): string[] {
-      tellLines.get(build)?.();
+      logFlushers.get(build)?.();
       return build.logs.slice(-MAX_LOG_LINES).map(({ line }) => line);
     },
     phoneInstall,

@@ -3,7 +3,7 @@ import * as Y from "yjs";
 
 /** Maximum total length of all files in characters. */
 export const MAX_CODE_LENGTH = 16_000_000;
-export const MAX_CODE_IN_WORDS = "The files of a workspace hold at most 16 million characters together.";
+export const MAX_CODE_MESSAGE = "The files of a workspace hold at most 16 million characters together.";
 /** Maximum size of one edit in bytes. */
 export const MAX_EDIT_BYTES = 64 * 1024 * 1024;
 

@@ -34,7 +34,7 @@ export const CHECKLIST_HEAD =
   "Checklist from this request (build every item, or name in your reply each one you could not build):";
 
 /** Returns the range of the person's own text in a message, without the inserted prompt and checklist. */
-export function ownWordsIn(message: string): [from: number, to: number] {
+export function personTextRange(message: string): [from: number, to: number] {
   const known = [...Object.values(KIND_INSTRUCTIONS), ...Object.values(INSTRUCTIONS_HERE)];
   const instruction = known.find((instruction) => message.startsWith(`${instruction} `));
   if (!instruction) return [0, message.length];

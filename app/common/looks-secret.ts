@@ -2,7 +2,7 @@ const SECRET_NAME =
   /(?:^|\/)(?:\.env(?:\.(?!(?:example|sample|template)$)[^/]+)?|id_rsa|id_ed25519|[^/]*\.(?:pem|key|p12|pfx)|credentials\.json|service-account.*\.json|\.npmrc)$/is;
 
 /** Files that may be in a project, but that the agent reads only with the person's approval. */
-const KEPT_FROM_OTHERS =
+const SENSITIVE_FILE =
   /(?:^|\/)(?:\.netrc|\.pgpass|\.pypirc|\.htpasswd|\.git-credentials|\.velmo\/keys(?:\/.*)?|\.(?:ssh|aws|gnupg|kube|docker)\/.+|id_(?:dsa|ecdsa)|(?!(?:example|sample|template)\.)[^/]+\.env|[^/]*\.(?:keystore|jks|kdbx)|secrets?\.(?:json|ya?ml|toml))$/is;
 
 export const SECRET_BY_NAME = "file name looks like a secrets file";
@@ -27,7 +27,7 @@ export function looksSecret(file: string, text: string | null = null): string | 
 }
 
 /** Whether the agent needs the person's approval to read or share this file. */
-export const isSecretFile = (path: string) => looksSecret(path) !== null || KEPT_FROM_OTHERS.test(path.replaceAll("\\", "/"));
+export const isSecretFile = (path: string) => looksSecret(path) !== null || SENSITIVE_FILE.test(path.replaceAll("\\", "/"));
 
 /** Names of files with passwords or credentials, with any extension, including copies. */
 const PASSWORDS = new RegExp(
@@ -39,9 +39,9 @@ const PASSWORDS = new RegExp(
   "i",
 );
 /** Web pages and scripts may have "password" in their name without containing one. */
-const SHOWN_OR_RUN = /\.(?:html?|css|m?js|map|svg|png|jpe?g|gif|webp|avif|ico)$/i;
+const WEB_ASSET = /\.(?:html?|css|m?js|map|svg|png|jpe?g|gif|webp|avif|ico)$/i;
 const IS_EXAMPLE = /(?:^|[/._-])(?:example|sample|template)(?:\.[^/]*)?$/i;
 
 /** Whether a file must never be published on a website. */
 export const isNeverPublic = (path: string) =>
-  isSecretFile(path) || (PASSWORDS.test(path) && !SHOWN_OR_RUN.test(path) && !IS_EXAMPLE.test(path));
+  isSecretFile(path) || (PASSWORDS.test(path) && !WEB_ASSET.test(path) && !IS_EXAMPLE.test(path));

@@ -20,21 +20,21 @@ export function followProxySettings(resolveProxy: ResolveProxy) {
     const { hostname } = new URL(input instanceof Request ? input.url : input);
     // Load `undici` at the first request: it takes 100 ms, which would delay the application's start.
     if (!isThisComputerHost(hostname)) {
-      ready ??= followByFetch(resolveProxy);
+      ready ??= proxyFetch(resolveProxy);
       await ready;
     }
     return plain(input, init);
   };
 }
 
-async function followByFetch(resolveProxy: ResolveProxy) {
+async function proxyFetch(resolveProxy: ResolveProxy) {
   const { Agent, buildConnector, setGlobalDispatcher } = await import("undici");
   const connect = buildConnector({});
   setGlobalDispatcher(
     new Agent({
       connect(options, done) {
         if (options.protocol !== "https:") return connect(options, done);
-        wayTo(options.hostname, options.port || 443, resolveProxy).then(
+        openTunnel(options.hostname, options.port || 443, resolveProxy).then(
           // The tunnel through the proxy replaces a direct connection.
           (httpSocket) => connect({ ...options, ...(httpSocket && { httpSocket }) } as buildConnector.Options, done),
           (error) => done(error, null),
@@ -53,7 +53,7 @@ class ProxiedAgent extends https.Agent {
   }
 
   override createConnection(options: https.RequestOptions, done: (error: Error | null, socket: Duplex) => void) {
-    wayTo(options.host ?? "localhost", options.port ?? 443, this.#resolveProxy)
+    openTunnel(options.host ?? "localhost", options.port ?? 443, this.#resolveProxy)
       .then((socket) => super.createConnection(socket ? ({ ...options, socket } as https.RequestOptions) : options) as Duplex)
       .then(
         (socket) => done(null, socket),
@@ -64,7 +64,7 @@ class ProxiedAgent extends https.Agent {
 }
 
 /** Returns a tunnel through the first proxy that works. Null for a direct connection, which is always used for this computer. */
-async function wayTo(host: string, port: number | string, resolveProxy: ResolveProxy): Promise<Duplex | null> {
+async function openTunnel(host: string, port: number | string, resolveProxy: ResolveProxy): Promise<Duplex | null> {
   if (isThisComputerHost(host)) return null;
   const target = `${isIPv6(host) ? `[${host}]` : host}:${port}`;
   let failure: unknown = null;

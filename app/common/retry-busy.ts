@@ -7,7 +7,7 @@ const RETRIES = 6;
  * Returns the delay before the next attempt in ms, or null to give up. Antivirus scanners and indexers lock files briefly, mostly on
  * Windows.
  */
-function patience(error: unknown, retry: number, retries = RETRIES): number | null {
+function retryDelay(error: unknown, retry: number, retries = RETRIES): number | null {
   const code = (error as NodeJS.ErrnoException).code ?? "";
   return retry <= retries && ["EPERM", "EACCES", "EBUSY"].includes(code) ? 25 * retry : null;
 }
@@ -18,7 +18,7 @@ export function retryBusy<Result>(operation: () => Result, retries = RETRIES): R
     try {
       return operation();
     } catch (error) {
-      const wait = patience(error, retry, retries);
+      const wait = retryDelay(error, retry, retries);
       if (wait === null) throw error;
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, wait);
     }
@@ -34,7 +34,7 @@ export async function renameWhenFree(from: string, to: string, retries = RETRIES
     try {
       return await originalFs.promises.rename(from, to);
     } catch (error) {
-      const wait = patience(error, retry, retries);
+      const wait = retryDelay(error, retry, retries);
       if (wait === null) throw error;
       await sleep(wait);
     }

@@ -1,6 +1,6 @@
 import type { BaseWindow, WebContents } from "electron";
 
-const LOOKS = 20;
+const MAX_POLLS = 20;
 const BETWEEN_LOOKS = 150;
 const READ_PAGE_TOKEN = `(() => { try { return localStorage.getItem("authToken"); } catch { return null; } })()`;
 
@@ -35,7 +35,7 @@ export function createTokenReader({ kept, homePage, isStudio, identify }: Collab
     const page = window && !window.isDestroyed() ? homePage(window) : undefined;
     if (!page || page.isDestroyed()) return null;
     try {
-      for (let look = 0; look < LOOKS && !isStudio(page.getURL()); look++) {
+      for (let look = 0; look < MAX_POLLS && !isStudio(page.getURL()); look++) {
         await new Promise((resolve) => setTimeout(resolve, BETWEEN_LOOKS));
         if (page.isDestroyed()) return null;
       }

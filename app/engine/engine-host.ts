@@ -10,7 +10,7 @@ import { prepareAgentHome } from "./config-folder.ts";
 import type { Engine, EngineEvents, EngineRun, McpEntries, RunningEngine, ToolSet } from "./engine.ts";
 import { engineConfiguration, toolServer } from "./engine-configuration.ts";
 import { engineConfigHome, engineCredentials, engineEnvironment, withEngineEnvironment } from "./engine-environment.ts";
-import { engineStore, isStoreDamaged, setStoreAside } from "./engine-store.ts";
+import { backUpDamagedStore, engineStore, isStoreDamaged } from "./engine-store.ts";
 import { codeModelEntry, FALLBACK_CODE_MODEL, FALLBACK_CODE_MODELS, fetchCodeCatalog } from "./model-catalog.ts";
 import { type EngineNote, stopEnginesOn } from "./stale-engines.ts";
 import { type IsHeld, type Routes, startTokenProxy } from "./token-proxy.ts";
@@ -81,7 +81,7 @@ export function createEngineHost(collaborators: Collaborators) {
 
   async function checkEngine() {
     const known = current;
-    if (!known?.engine || (await answers(known.engine.origin)) || current !== known) return;
+    if (!known?.engine || (await isEngineResponding(known.engine.origin)) || current !== known) return;
     console.warn("[velmo] the coding engine exited unexpectedly");
     void end(known);
   }
@@ -237,7 +237,7 @@ export function createEngineHost(collaborators: Collaborators) {
         console.error("[velmo] the local engine did not start:", error);
         const token = isStoreDamaged(error) && window && (await readToken(window));
         if (token) {
-          setStoreAside(engineStore(dataFolder, token));
+          backUpDamagedStore(engineStore(dataFolder, token));
           return { ok: false, reason: "damaged" };
         }
         // The engine doesn't report a failed write, it just exits, so check the free disk space.
@@ -269,7 +269,7 @@ export function createEngineHost(collaborators: Collaborators) {
  * Whether an engine responds at this origin. A timeout counts as yes, because a busy engine is slow. A killed one may accept the
  * connection, but then fails.
  */
-function answers(origin: string): Promise<boolean> {
+function isEngineResponding(origin: string): Promise<boolean> {
   return fetch(origin, { method: "HEAD", signal: AbortSignal.timeout(2_000) }).then(
     () => true,
     (error) => error.name === "TimeoutError",

@@ -23,7 +23,7 @@ export const isStoreDamaged = (error: unknown) =>
   /file is not a database|disk image is malformed|SQLITE_(?:CORRUPT|NOTADB)/.test((error as Error).message);
 
 /** Moves a damaged database into a backup folder. The engine then creates a new one. */
-export function setStoreAside(store: string) {
+export function backUpDamagedStore(store: string) {
   const folder = join(store, "opencode");
   const files = readdirSync(folder).filter((name) => /\.db(?:-\w+)?$/.test(name));
   // Another window may have moved the files already: each window that waited for the engine gets the error.

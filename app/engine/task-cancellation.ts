@@ -13,7 +13,7 @@ import type { Requests } from "./permissions/permission-requests.ts";
 const FOLDER_PARTS = ["/config/providers", "/mcp", "/experimental/tool/ids", "/skill", "/command", "/agent"];
 const BETWEEN_LOOKS = 40;
 /** Timeout in ms for stopping a task, in case the engine doesn't finish. */
-const PATIENCE = 60_000;
+const STOP_TIMEOUT = 60_000;
 
 type Collaborators = {
   client: Pick<EngineClient, "call">;
@@ -32,14 +32,14 @@ export function createTaskCancellation({ client, turns, requests, commands }: Co
   const ready = new Set<string>();
 
   /** Waits until the engine has loaded a folder, and reloads the folder if loading it was interrupted before. */
-  async function settle(dir: string | null) {
+  async function ensureFolderLoaded(dir: string | null) {
     if (ready.has(dir ?? "")) return;
     await setUp(dir);
     ready.add(dir ?? "");
   }
 
   async function setUp(dir: string | null) {
-    const look = () =>
+    const checkFolderParts = () =>
       Promise.all(
         FOLDER_PARTS.map((route) =>
           client.call("GET", route, { dir, timeout: 0 }).then(
@@ -48,16 +48,16 @@ export function createTaskCancellation({ client, turns, requests, commands }: Co
           ),
         ),
       );
-    if ((await look()).every(Boolean)) return;
+    if ((await checkFolderParts()).every(Boolean)) return;
     console.warn(`[velmo] the engine could not work in ${dir} any more: reloading the folder`);
     await client.call("POST", "/instance/dispose", { dir });
-    await look();
+    await checkFolderParts();
   }
 
   async function end(task: string, dir: string | null) {
-    const giveUp = Date.now() + PATIENCE;
+    const giveUp = Date.now() + STOP_TIMEOUT;
     await commands.end(turns.sessionsOf(task));
-    await settle(dir);
+    await ensureFolderLoaded(dir);
     for (;;) {
       resisting.delete(task);
       const sessions = turns.sessionsOf(task);
@@ -112,7 +112,7 @@ export function createTaskCancellation({ client, turns, requests, commands }: Co
       const task = turns.taskOf(session);
       while (underWay.has(task)) await underWay.get(task);
       turns.release(session);
-      await settle(turns.folders.folderOf(session, dir)).catch(() => {});
+      await ensureFolderLoaded(turns.folders.folderOf(session, dir)).catch(() => {});
     },
   };
 }

@@ -17,7 +17,9 @@ const KEPT_FROM_SERVER = new Set(
     " ",
   ),
 );
-const KEPT_FROM_CLIENT = new Set("content-encoding content-length transfer-encoding connection keep-alive set-cookie".split(" "));
+const REMOVED_RESPONSE_HEADERS = new Set(
+  "content-encoding content-length transfer-encoding connection keep-alive set-cookie".split(" "),
+);
 
 /** Maps the first segment of a path to the URL of a model service. */
 export type Routes = Record<string, string>;
@@ -63,7 +65,7 @@ export async function startTokenProxy(
       return refuse(response, 502, "Velmo could not be reached.");
     }
     const check = /^\/code\/chat\/completions(?:\?|$)/.test(request.url ?? "") ? createAnswerCheck(body) : null;
-    await passBack(upstream, response, held, check);
+    await forwardResponse(upstream, response, held, check);
   }
 
   function ask(
@@ -128,19 +130,24 @@ const headerOf = ({ headers }: IncomingMessage, name: string) => String(headers[
 
 type AnswerCheck = ReturnType<typeof createAnswerCheck>;
 
-async function passBack(upstream: IncomingMessage, response: ServerResponse, held: () => boolean, check: AnswerCheck | null) {
+async function forwardResponse(
+  upstream: IncomingMessage,
+  response: ServerResponse,
+  held: () => boolean,
+  check: AnswerCheck | null,
+) {
   const status = upstream.statusCode ?? 502;
   const body = decompressed(upstream);
   let start: Buffer | null = null;
   if (status >= 400) {
     start = await readError(body);
-    const sentence = restatedFailure(start, status);
+    const sentence = readableError(start, status);
     if (sentence) {
       body.destroy();
       return refuse(response, status >= 500 ? 502 : status, sentence);
     }
   }
-  const headers = Object.entries(upstream.headers).filter(([name]) => !KEPT_FROM_CLIENT.has(name));
+  const headers = Object.entries(upstream.headers).filter(([name]) => !REMOVED_RESPONSE_HEADERS.has(name));
   response.writeHead(status, Object.fromEntries(headers));
   if (start) return response.end(start);
   // Send the headers now: the first event of a stream may take long, and the client should know that the request was accepted.
@@ -171,12 +178,12 @@ async function passBack(upstream: IncomingMessage, response: ServerResponse, hel
  * Returns the last event for an answer that is incomplete. The engine retries forever after errors that look temporary; with the code
  * `invalid_prompt` it shows the message and stops.
  */
-function lastWord(message: string): string {
+function finalErrorEvent(message: string): string {
   const inner = JSON.stringify({ type: "error", error: { code: "invalid_prompt", message } });
   return `\ndata: ${JSON.stringify({ error: { message: inner, type: "velmo" } })}\n\n`;
 }
-const BROKEN_OFF = lastWord("The model’s answer broke off before it was complete. Press Try again to have it continue.");
-const EMPTY = lastWord("The model gave an empty answer. Press Try again to ask once more.");
+const BROKEN_OFF = finalErrorEvent("The model’s answer broke off before it was complete. Press Try again to have it continue.");
+const EMPTY = finalErrorEvent("The model gave an empty answer. Press Try again to ask once more.");
 
 /**
  * Checks a streamed answer for two faults. The engine would retry forever after an answer that ends without a reason, or that announces
@@ -261,7 +268,7 @@ async function readError(body: Readable): Promise<Buffer | null> {
 }
 
 /** Returns a readable message for an error response that the engine can't display, or null if it can. */
-function restatedFailure(body: Buffer | null, status: number): string | null {
+function readableError(body: Buffer | null, status: number): string | null {
   let said: unknown;
   try {
     const { error, message } = JSON.parse(body?.toString("utf8") ?? "") ?? {};

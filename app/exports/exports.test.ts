@@ -13,7 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { placeFor, readExtension, sanitizeFileName, uniquePath, withExtension } from "./file-names.ts";
+import { exportTarget, readExtension, sanitizeFileName, uniquePath, withExtension } from "./file-names.ts";
 import { describeWriteError, removeLeftoverPartials, toBuffer, writeFileAtomically } from "./write-export.ts";
 
 test.each([
@@ -56,7 +56,7 @@ test.each([
 ])("saves to %s", (_what, chosen, name, overwrite) => {
   const there = ["Report.PDF", "my  report.pdf", "notes.pdf", "notes.txt", "a-b.pdf"].map((item) => join("/home/me", item));
   const wanted = { suggested: "report.pdf", extension: ".pdf", exists: (path: string) => there.includes(path) };
-  expect(placeFor(join("/home/me", chosen), wanted)).toEqual({ target: join("/home/me", name), overwrite });
+  expect(exportTarget(join("/home/me", chosen), wanted)).toEqual({ target: join("/home/me", name), overwrite });
 });
 
 test("an error message names the operating system", () => {

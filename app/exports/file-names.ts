@@ -17,7 +17,7 @@ export function readExtension(value: unknown): string {
 }
 
 /** Removes dashes, dots and spaces from both ends. */
-function bare(text: string): string {
+function trimEdges(text: string): string {
   const isEdge = (at: number) => /[-.\s]/.test(text.charAt(at));
   let start = 0;
   let end = text.length;
@@ -40,14 +40,14 @@ function cut(text: string, more: number): string {
 export function sanitizeFileName(value: unknown, fallback = "export", more = 0): string {
   const text = String(value ?? "").normalize("NFC");
   const extension = EXTENSION.exec(text)?.[0] ?? "";
-  const base = bare(
+  const base = trimEdges(
     text
       .slice(0, text.length - extension.length)
       .replace(FORBIDDEN, "-")
       .replace(/\s+/g, " ")
       .replace(/-{2,}/g, "-"),
   );
-  const short = bare(cut(base, more)) || fallback;
+  const short = trimEdges(cut(base, more)) || fallback;
   return `${short}${DEVICE_NAME.test(short) ? "-file" : ""}${extension.toLowerCase()}`;
 }
 
@@ -70,7 +70,7 @@ type Wanted = { suggested: string; extension: string; exists: (path: string) => 
  * Returns where to save a file for the path that the person chose. An existing file is overwritten only if the person confirmed exactly
  * this name.
  */
-export function placeFor(chosen: string, { suggested, extension, exists }: Wanted): { target: string; overwrite: boolean } {
+export function exportTarget(chosen: string, { suggested, extension, exists }: Wanted): { target: string; overwrite: boolean } {
   const folder = dirname(chosen);
   const name = withExtension(sanitizeFileName(basename(chosen), suggested, " (999)".length), extension);
   const agreed = exists(chosen) && chosen.toLowerCase().endsWith(extension);

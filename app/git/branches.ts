@@ -8,7 +8,7 @@ import { ownRepository, withoutFilters } from "./status.ts";
 /** Disables hooks and the fsmonitor program: switching branches never runs code from the repository. */
 export const NO_HOOKS = ["-c", `core.hooksPath=${devNull}`, "-c", "core.fsmonitor=false"];
 /** No timeout: an interrupted switch leaves files of two branches. */
-const WHOLE = { timeoutMs: null };
+const NO_TIMEOUT = { timeoutMs: null };
 
 /** Accepts names that are safe as a command-line argument and in a URL. */
 export const validBranchName = (name: unknown): name is string =>
@@ -60,7 +60,7 @@ export async function gitCreateBranch(dir: string, name: unknown): Promise<GitAn
   // Filters are off: creating a branch writes no files, and Git would only run them to compare files.
   const filters = await withoutFilters(dir);
   if (!Array.isArray(filters)) return failure("creating the branch", filters);
-  const made = await runGit(dir, [...NO_HOOKS, ...filters, "switch", "-c", name], WHOLE);
+  const made = await runGit(dir, [...NO_HOOKS, ...filters, "switch", "-c", name], NO_TIMEOUT);
   if (made.code !== 0) return failure("creating the branch", made);
   return { ok: true, branch: name, message: `On a new branch, ${name}.` };
 }
@@ -74,10 +74,10 @@ export async function gitSwitchBranch(dir: string, name: unknown): Promise<GitAn
   if (!known.ok) return known;
   if (!known.branches.includes(name)) return refuse(`There is no branch called ${name}.`);
   if (known.current === name) return { ok: true, branch: name, message: `Already on ${name}.` };
-  if ((await isDetached(dir)) && !(await isKept(dir))) {
+  if ((await isDetached(dir)) && !(await isReferenced(dir))) {
     return refuse("Git did not switch: your last commits are on no branch and would be lost. Choose “New branch…” first.");
   }
-  const changed = await runGit(dir, [...NO_HOOKS, "switch", "--no-overwrite-ignore", name], WHOLE);
+  const changed = await runGit(dir, [...NO_HOOKS, "switch", "--no-overwrite-ignore", name], NO_TIMEOUT);
   if (changed.code === 0) return { ok: true, branch: name, message: `Switched to ${name}.` };
   if (/local changes/i.test(changed.stderr)) {
     const why = `you have uncommitted changes that ${name} would overwrite. Commit them (or set them aside) first, and nothing is lost.`;
@@ -87,7 +87,7 @@ export async function gitSwitchBranch(dir: string, name: unknown): Promise<GitAn
 }
 
 /** Returns whether a branch or tag contains HEAD. Otherwise, switching away would lose the commits of a detached HEAD. */
-async function isKept(dir: string): Promise<boolean> {
+async function isReferenced(dir: string): Promise<boolean> {
   const places = ["refs/heads", "refs/remotes", "refs/tags"];
   const { stdout } = await runGit(dir, ["for-each-ref", "--count=1", "--contains=HEAD", "--format=kept", ...places]);
   return stdout !== "";

@@ -7,7 +7,7 @@ import { runGit } from "./run-git.ts";
 import { gitStatus, ownRepository } from "./status.ts";
 
 /** Timeout in ms without any output. A slow transfer may take hours in total. */
-const QUIET = { quietMs: 120_000 };
+const OUTPUT_TIMEOUT = { quietMs: 120_000 };
 
 const REMOTE_URLS = [
   /^https?:\/\/[\w.-]+(?::\d+)?\/[\w./~-]+$/i,
@@ -64,7 +64,7 @@ export async function gitPush(dir: string, branch: string, remote = "origin"): P
   const named = `refs/heads/${branch}`;
   const upstream = await runGit(dir, ["for-each-ref", "--format=%(upstream)", named]);
   const tracks = upstream.stdout.trim() ? [] : ["-u"];
-  const pushed = await runGit(dir, ["push", "--progress", ...tracks, remote, `${named}:${named}`], QUIET);
+  const pushed = await runGit(dir, ["push", "--progress", ...tracks, remote, `${named}:${named}`], OUTPUT_TIMEOUT);
   if (pushed.code !== 0) return failure("push", pushed);
   const status = await gitStatus(dir);
   return {
@@ -102,7 +102,7 @@ export async function gitPull(dir: string, whyNot: () => string | null = () => n
   const noUpstream = refusal("pull", "no-upstream", "Push once first so this branch tracks the remote.");
   const source = await sourceOf(dir);
   if (!source) return noUpstream;
-  const fetched = await runGit(dir, ["fetch", "--progress", source.remote, source.branch], QUIET);
+  const fetched = await runGit(dir, ["fetch", "--progress", source.remote, source.branch], OUTPUT_TIMEOUT);
   if (/couldn't find remote ref/i.test(fetched.stderr)) return noUpstream;
   if (fetched.code !== 0) return failure("pull", fetched);
   const busy = whyNot();

@@ -13,20 +13,20 @@ export const TOOK_TOO_LONG = "Git took too long.";
  */
 const GIT_ENV = { GIT_TERMINAL_PROMPT: "0", GIT_ASKPASS: "", LC_ALL: "C", VELMO_NOTHING: "" };
 /** Name of an empty environment variable, for `--config-env`. */
-export const NOTHING = "VELMO_NOTHING";
+export const EMPTY_VARIABLE = "VELMO_NOTHING";
 /**
  * Blocks fetching missing objects of a partial clone: Git would run the remote command that the folder's settings name. Older versions of
  * Git support only the second variable.
  */
-const OFFLINE = { GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "none" };
+const NO_FETCH = { GIT_NO_LAZY_FETCH: "1", GIT_ALLOW_PROTOCOL: "none" };
 const READING = ["--no-optional-locks", "-c", "core.fsmonitor=false", "-c", "log.showSignature=false"];
 /** Inherited variables that would point commands at another repository than the one in `dir`. */
-const ELSEWHERE =
+const REPOSITORY_VARIABLES =
   /^GIT_(?:DIR|WORK_TREE|COMMON_DIR|INDEX_FILE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|NAMESPACE|SHALLOW_FILE|PREFIX)$/i;
 
-/** Returns the shell's environment without the variables in `ELSEWHERE`. */
+/** Returns the shell's environment without the variables in `REPOSITORY_VARIABLES`. */
 export const envForGit = (): NodeJS.ProcessEnv =>
-  Object.fromEntries(Object.entries(process.env).filter(([name]) => !ELSEWHERE.test(name)));
+  Object.fromEntries(Object.entries(process.env).filter(([name]) => !REPOSITORY_VARIABLES.test(name)));
 
 export type GitRun = {
   /** Exit code, or -1 if the process was killed or didn't start. */
@@ -117,4 +117,4 @@ export async function runGit(dir: string, args: string[], options: Options = {})
  * untrusted download.
  */
 export const readGit = (dir: string, args: string[], input?: string) =>
-  runGit(dir, [...READING, ...args], { env: OFFLINE, input, alone: true });
+  runGit(dir, [...READING, ...args], { env: NO_FETCH, input, alone: true });

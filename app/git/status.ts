@@ -3,7 +3,7 @@ import { lstat } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import type { GitAnswer, GitCounts, GitRepository, GitStatus } from "../bridge/workspace-records.ts";
 import { failure, redactUrl, refusal } from "./failures.ts";
-import { type GitRun, NOTHING, readGit } from "./run-git.ts";
+import { EMPTY_VARIABLE, type GitRun, readGit } from "./run-git.ts";
 
 /**
  * Returns Git arguments that disable all filters, also global ones: a global filter may run programs that the repository's settings name.
@@ -15,7 +15,7 @@ export async function withoutFilters(dir: string): Promise<string[] | GitRun> {
   if (named.code !== 0 && named.code !== 1) return named;
   const names = [...new Set(named.stdout.split("\0").filter(Boolean))];
   // `-c` splits at the first "=", so names that contain "=" need `--config-env`.
-  return names.flatMap((name) => (name.includes("=") ? [`--config-env=${name}=${NOTHING}`] : ["-c", `${name}=`]));
+  return names.flatMap((name) => (name.includes("=") ? [`--config-env=${name}=${EMPTY_VARIABLE}`] : ["-c", `${name}=`]));
 }
 
 /**

@@ -10,7 +10,7 @@ export type GhAccount = {
   unsure: boolean;
 };
 
-const NOBODY: GhAccount = { signedIn: false, user: null, unsure: false };
+const SIGNED_OUT: GhAccount = { signedIn: false, user: null, unsure: false };
 
 /** Returns null if the text isn't the JSON that `gh` prints. */
 export function parseAuthJson(text: string): GhAccount | null {
@@ -25,7 +25,9 @@ export function parseAuthJson(text: string): GhAccount | null {
   const accounts = Array.isArray(listed) ? listed.filter(isRecord) : [];
   const usable = accounts.filter(({ state, login }) => state === "success" && typeof login === "string" && login);
   const account = usable.find(({ active }) => active) ?? usable[0];
-  return account ? { signedIn: true, user: String(account.login), unsure: false } : { ...NOBODY, unsure: accounts.length > 0 };
+  return account
+    ? { signedIn: true, user: String(account.login), unsure: false }
+    : { ...SIGNED_OUT, unsure: accounts.length > 0 };
 }
 
 export function parseAuthText(text: string): GhAccount {
@@ -33,7 +35,7 @@ export function parseAuthText(text: string): GhAccount {
   const [, user] = /Logged in to github\.com (?:account|as) (\S+)/i.exec(text) ?? [];
   if (user && !refused) return { signedIn: true, user: user.replace(/[()]/g, ""), unsure: false };
   // Empty output: `gh` was killed by the timeout.
-  return { ...NOBODY, unsure: refused || !text.trim() };
+  return { ...SIGNED_OUT, unsure: refused || !text.trim() };
 }
 
 /** Returns null if `gh` isn't installed. */

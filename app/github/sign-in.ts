@@ -12,7 +12,7 @@ const UNCONFIGURED =
   "GitHub sign-in is not set up in this build of Velmo. Set VELMO_GITHUB_CLIENT_ID to the client ID of Velmo’s GitHub OAuth app (with Device Flow enabled).";
 const NOT_ACCEPTED = "GitHub approved the sign-in, but the GitHub CLI would not accept it. Try again.";
 /** With a token in an environment variable, `gh` uses only this token, even if it has expired. */
-const heldBy = (variable: string) =>
+const otherTokenMessage = (variable: string) =>
   `GitHub approved the sign-in, but the variable ${variable} on this computer holds another one. Remove it, then start Velmo again.`;
 
 type Given = {
@@ -48,7 +48,7 @@ export function createGithubAuth(given: Given) {
     const options = { input: `${token}\n`, timeoutMs: 30_000 };
     const { code, stderr } = await run("gh", ["auth", "login", "--hostname", GITHUB, "--with-token"], options);
     const [, variable] = /value of the (\w+) environment variable/.exec(stderr) ?? [];
-    if (code !== 0) return variable ? heldBy(variable) : NOT_ACCEPTED;
+    if (code !== 0) return variable ? otherTokenMessage(variable) : NOT_ACCEPTED;
     await run("gh", ["auth", "setup-git", "--hostname", GITHUB]);
     return null;
   }
@@ -92,7 +92,7 @@ export function createGithubAuth(given: Given) {
   }
 
   /** Waits for a read that is already running, then reads again: the running one may have started before the change. */
-  async function readAnew(): Promise<GithubStatus> {
+  async function refreshAfterChange(): Promise<GithubStatus> {
     await reading;
     return refresh();
   }
@@ -105,7 +105,7 @@ export function createGithubAuth(given: Given) {
     onSignIn(state);
   }
 
-  async function goThrough(id: string, signal: AbortSignal): Promise<GithubSignIn> {
+  async function runDeviceFlow(id: string, signal: AbortSignal): Promise<GithubSignIn> {
     try {
       const device = await oauth.startDevice(id, signal);
       if (signal.aborted) return { phase: "cancelled" };
@@ -116,7 +116,7 @@ export function createGithubAuth(given: Given) {
       const problem = await syncToGh(token);
       if (problem) return { phase: "error", message: problem };
       resynced = true;
-      return { phase: "done", status: await readAnew() };
+      return { phase: "done", status: await refreshAfterChange() };
     } catch (error) {
       if (signal.aborted) return { phase: "cancelled" };
       return { phase: "error", message: error instanceof GithubOAuthError ? error.message : "GitHub sign-in did not finish." };
@@ -140,7 +140,7 @@ export function createGithubAuth(given: Given) {
       return { ok: false, missing: true, installUrl: INSTALL_URL };
     }
     tell({ phase: "starting" });
-    void goThrough(id, current.signal).then((end) => {
+    void runDeviceFlow(id, current.signal).then((end) => {
       login = null;
       tell(end);
     });
@@ -160,7 +160,7 @@ export function createGithubAuth(given: Given) {
       vault.delete(GITHUB);
       resynced = true;
       await run("gh", ["auth", "logout", "--hostname", GITHUB], { timeoutMs: 20_000 });
-      return readAnew();
+      return refreshAfterChange();
     },
 
     /** Returns whether GitHub is ready to use. If not, starts a sign-in and returns its progress in `state`. */

@@ -9,10 +9,10 @@ import { detectBuildTargets } from "../builds/targets.ts";
 import { replaceFile } from "../common/atomic-write.ts";
 import { isPlainAbsoluteFolder, sameFolder } from "../common/folders.ts";
 import { refuse } from "../common/refuse.ts";
-import { savedFiles } from "../exports/revealable-files.ts";
+import { revealableFiles } from "../exports/revealable-files.ts";
 import { describeWriteError } from "../exports/write-export.ts";
 import type { Bridge, StudioMessage } from "./bridge.ts";
-import { createDocumentWatch } from "./page-lifetime.ts";
+import { watchPageLifetime } from "./page-lifetime.ts";
 import type { ShellServices } from "./services.ts";
 
 const noFolder = refuse("That folder is not open in Velmo.");
@@ -101,7 +101,7 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
 
   /** Id of the page that shows the install link. */
   let shower: number | null = null;
-  const watch = createDocumentWatch((page) => {
+  const watch = watchPageLifetime((page) => {
     if (page === shower) builds.phoneInstall.stop();
   });
   answerFor("build:qr-start", (build, { file }, { sender }) => {
@@ -124,7 +124,7 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
 
   answerFor("build:export-key", async ({ dir }, _payload, { window }) => {
     const saved = await signing.exportKeyInteractive(dir, { window });
-    if (saved.ok) savedFiles.add(saved.path);
+    if (saved.ok) revealableFiles.add(saved.path);
     return saved;
   });
 }
@@ -143,7 +143,7 @@ async function saveCopy(file: string, window: BaseWindow): Promise<SavedBackup> 
   if (canceled || !filePath) return { ok: false, canceled: true };
   try {
     await replaceFile(filePath, createReadStream(file), { mode: 0o644 });
-    savedFiles.add(filePath);
+    revealableFiles.add(filePath);
     return { ok: true, path: filePath };
   } catch (error) {
     return refuse(describeWriteError(error, filePath));

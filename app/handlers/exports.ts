@@ -3,8 +3,8 @@ import { basename, dirname } from "node:path";
 import { app, type BaseWindow, type DownloadItem, dialog, type Session, shell, type WebContents } from "electron";
 import type { PayloadOf } from "../bridge/channels.ts";
 import type { SavedFile } from "../bridge/records.ts";
-import { placeFor, readExtension, sanitizeFileName, uniquePath, withExtension } from "../exports/file-names.ts";
-import { savedFiles } from "../exports/revealable-files.ts";
+import { exportTarget, readExtension, sanitizeFileName, uniquePath, withExtension } from "../exports/file-names.ts";
+import { revealableFiles } from "../exports/revealable-files.ts";
 import { removeLeftoverPartials, SaveError, toBuffer, writeFileAtomically } from "../exports/write-export.ts";
 import type { Bridge } from "./bridge.ts";
 
@@ -41,12 +41,12 @@ export function registerExportIpc({ handleFromStudio, onFromStudio, primaryWindo
     if (!chosen) return { ok: false, canceled: true };
 
     const folder = dirname(chosen);
-    const { target, overwrite } = placeFor(chosen, { suggested, extension, exists: existsSync });
+    const { target, overwrite } = exportTarget(chosen, { suggested, extension, exists: existsSync });
     try {
       await removeLeftoverPartials(folder);
       const size = await writeFileAtomically(target, bytes, { overwrite });
       lastSaveFolder = folder;
-      savedFiles.add(target);
+      revealableFiles.add(target);
       console.log(`[velmo] saved ${size} bytes to ${target}`);
       return { ok: true, path: target, size };
     } catch (error) {
@@ -59,7 +59,7 @@ export function registerExportIpc({ handleFromStudio, onFromStudio, primaryWindo
     item.once("done", (_done: unknown, state: string) => {
       if (state === "cancelled") return;
       const path = state === "completed" ? item.getSavePath() : null;
-      if (path) savedFiles.add(path);
+      if (path) revealableFiles.add(path);
       const window = primaryWindow();
       if (window) sendToStudio(window, "shell:downloaded", { name: path ? basename(path) : item.getFilename(), path });
     });
@@ -73,6 +73,6 @@ export function registerExportIpc({ handleFromStudio, onFromStudio, primaryWindo
 
   handleFromStudio("shell:save-file", ({ window }, request) => save(window, request), { ok: false, error: "Not allowed." });
   onFromStudio("shell:show-saved-file", (_message, file) => {
-    if (typeof file === "string" && savedFiles.has(file)) shell.showItemInFolder(file);
+    if (typeof file === "string" && revealableFiles.has(file)) shell.showItemInFolder(file);
   });
 }

@@ -4,7 +4,7 @@ import type { WebContents } from "electron";
  * Returns a function that starts watching a page. `gone` is called with the page's id whenever its document ends: after a reload, a crash
  * or the end of the page. Resources of that document can then be released.
  */
-export function createDocumentWatch(gone: (page: number) => void) {
+export function watchPageLifetime(gone: (page: number) => void) {
   const watched = new WeakSet<WebContents>();
   return (page: WebContents) => {
     if (watched.has(page)) return;

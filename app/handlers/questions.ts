@@ -1,11 +1,11 @@
 import type { Bridge } from "./bridge.ts";
-import { createDocumentWatch } from "./page-lifetime.ts";
+import { watchPageLifetime } from "./page-lifetime.ts";
 import type { ShellServices } from "./services.ts";
 
 export function registerQuestionIpc({ handleFromStudio }: Bridge, services: ShellServices) {
   const detach = (page: number) => services.questions.detach(page);
   // A closed chat must not keep a question to itself.
-  const watch = createDocumentWatch(detach);
+  const watch = watchPageLifetime(detach);
 
   handleFromStudio("remote:questions-attach", ({ sender }) => {
     watch(sender);

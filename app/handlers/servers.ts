@@ -1,5 +1,5 @@
 import type { Bridge } from "./bridge.ts";
-import { createDocumentWatch } from "./page-lifetime.ts";
+import { watchPageLifetime } from "./page-lifetime.ts";
 import type { ShellServices } from "./services.ts";
 
 const text = (value: unknown) => (typeof value === "string" ? value : "");
@@ -21,7 +21,7 @@ export function registerServerIpc({ handleFromStudio, onFromStudio, sendToStudio
   handleFromStudio("remote:set-settings", (_message, settings) => services.servers.setSettings(settings));
 
   // A reloaded page can't use the terminals of its earlier document.
-  const watch = createDocumentWatch((page) => services.servers.terminals.closeOwnedBy(page));
+  const watch = watchPageLifetime((page) => services.servers.terminals.closeOwnedBy(page));
   handleFromStudio("remote:term-open", ({ sender, window }, { id, cols, rows }) => {
     const { terminals } = services.servers;
     watch(sender);

@@ -30,7 +30,7 @@ export type ProjectMemory = {
   pageAt?: string | undefined;
   /** Name of the browser partition that contains the app's data. */
   storage?: string | undefined;
-  /** Identity of the folder, independent of its path: see `placeOf`. */
+  /** Identity of the folder, independent of its path: see `folderIdentity`. */
   place?: string | undefined;
   /** Result of the last completed build, with the names of the files that it created. */
   lastBuild?: { status: "succeeded" | "failed"; kind?: string; at: number; files: string[] };
@@ -83,7 +83,7 @@ const records = <T>(value: unknown): Record<string, T> =>
  * Returns the identity of a folder: inode number and creation time, since inode numbers are reused. The device number isn't part of it,
  * because it may change at each restart.
  */
-function placeOf(dir: string): string | undefined {
+function folderIdentity(dir: string): string | undefined {
   const found = statSync(dir, { throwIfNoEntry: false });
   return found && `:${found.ino}:${found.birthtimeMs}`;
 }
@@ -222,7 +222,7 @@ export class WorkspaceStore {
    */
   app(dir: string): { home: Home | undefined; pageAt: string | undefined; storage: string } {
     const own = this.project(dir);
-    const place = placeOf(dir);
+    const place = folderIdentity(dir);
     const isOther = place && own.place && timeOf(place) !== timeOf(own.place);
     // Another folder has this path now. Store the app data by identity, so that the old folder gets it back under its new name.
     if (isOther) this.data.projects[own.place!] = this.#takeApp(folderKey(dir));

@@ -10,7 +10,7 @@ import { findProgram } from "../programs/invocation.ts";
 import { createAgentPhone } from "./device/phone.ts";
 import { agentSdk } from "./device/sdk.ts";
 import { createMobileAutomation } from "./mobile-automation.ts";
-import { putBackRuntime } from "./runtime/install-runtime.ts";
+import { restoreRuntime } from "./runtime/install-runtime.ts";
 import { inspectRuntimeHome } from "./runtime/runtime-folder.ts";
 import { phoneSettings } from "./settings.ts";
 
@@ -268,7 +268,7 @@ test("an interrupted setup leaves no files and doesn't count as installed", asyn
   mkdirSync(join(data, "mobile-runtime.unpacked/runtime-0"), { recursive: true });
   mkdirSync(join(data, "mobile-runtime/.venv"), { recursive: true });
   mkdirSync(join(data, "mobile-runtime.before"));
-  await putBackRuntime(join(data, "mobile-runtime"));
+  await restoreRuntime(join(data, "mobile-runtime"));
   mkdirSync(sdk.root);
   writeFileSync(join(sdk.root, "broken"), "");
   const make = ["Set up the agent's phone", "Download and set up", "I accept"];

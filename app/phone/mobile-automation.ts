@@ -24,7 +24,7 @@ const NEW_TOOLS = "Tasks on this computer gain five mobile tools once its coding
 const TOO_LATE =
   "The agent has no mobile tools yet: the mobile runtime did not start in time. Close other programs, then restart once more.";
 /** Delay in ms before a progress window closes, so that its last message can be read. */
-const LINGERS = 1_200;
+const CLOSE_DELAY_MS = 1_200;
 
 type Window = BaseWindow | null;
 type DialogChoice = { response: number; checkboxChecked: boolean };
@@ -89,7 +89,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
       const manifest = async () => ({ ...given, manifest: await fetchManifest(appUrl, given) });
       try {
         await work({ ...given, manifest });
-        await pause(LINGERS);
+        await pause(CLOSE_DELAY_MS);
         return true;
       } catch (error) {
         if (signal.aborted) return false;

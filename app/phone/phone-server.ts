@@ -5,7 +5,7 @@
 import { randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { bearerMatches, type ListenOptions, listenOnLoopback, readBody, sendJson } from "../common/loopback-server.ts";
-import { type ToolArguments, type ToolDescriptor, toolDoor } from "../tools/tool-server.ts";
+import { createToolHandler, type ToolArguments, type ToolDescriptor } from "../tools/tool-server.ts";
 import {
   type ApprovalMode,
   agreedTo,
@@ -48,7 +48,7 @@ const FILE_TOOL: ToolDescriptor = {
 
 export type PhoneQuestion = { verdict: Extract<Verdict, { ask: true }>; facts: Facts };
 /** Returns whether work on the phone, given by its task description, belongs to another task than the stopped one. */
-type Spares = (task: string) => boolean;
+type IsOtherTask = (task: string) => boolean;
 type Options = ListenOptions & {
   /** Called for each request, so changes apply immediately. */
   getMode: () => ApprovalMode;
@@ -74,8 +74,8 @@ export async function startPhoneServer(options: Options) {
   let last: Promise<unknown> = Promise.resolve();
   /** Increased to cancel all "Don't ask again" choices. */
   let round = 0;
-  /** One entry for each stopped task. See `Spares`. */
-  const stops: Spares[] = [];
+  /** One entry for each stopped task. See `IsOtherTask`. */
+  const stops: IsOtherTask[] = [];
   /** Number of messages from the person to the agent. */
   let written = 0;
   /** Approval prompts that are open or queued. */
@@ -92,7 +92,7 @@ export async function startPhoneServer(options: Options) {
     },
     ...(version && { version }),
   };
-  const tools = spec && toolDoor(spec, mcpToken);
+  const tools = spec && createToolHandler(spec, mcpToken);
 
   function check(facts: Facts) {
     if (!isOn()) return { decision: "off" };
@@ -168,7 +168,7 @@ export async function startPhoneServer(options: Options) {
     /** Cancels all "Don't ask again" choices, also of running tasks. */
     askAgain: () => void round++,
     /** Call when the person stops a task that uses the phone. Rejects its further steps and closes its prompts. */
-    stopTasks(spares: Spares = () => false) {
+    stopTasks(spares: IsOtherTask = () => false) {
       stops.push(spares);
       for (const { task, gone } of open) if (!spares(task)) gone.abort();
     },

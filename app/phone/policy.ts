@@ -102,13 +102,13 @@ const LONGEST_HEADING = 12;
 /** A capitalised line that may be the recipient's name. */
 const NAME = /^(?:[\p{Lu}\p{Lo}][\p{L}\p{M}'’.-]*(?: |$)){1,4}$/u;
 /** Maximum number of buttons on a page whose last button confirms something, such as a payment page. */
-const FEW = 8;
+const MAX_BUTTONS = 8;
 /** Maximum vertical distance between related texts, as a share of the screen height. */
-const NEAR = 0.05;
+const MAX_DISTANCE = 0.05;
 /** Size of the screenshot area around a tap that is compared, as a share of the image. */
-const PART = { width: 0.3, height: 0.06 };
+const COMPARED_AREA = { width: 0.3, height: 0.06 };
 /** Maximum movement of a swipe that counts as a tap, on the scale of `Point`. */
-const STILL = 30;
+const MAX_TAP_MOVEMENT = 30;
 
 const plainWords = (label: string) => normalizeLabel(label).replace(SLIDE, "");
 
@@ -150,7 +150,7 @@ function categoryOf(label: string, pkg: string, on: Place): Category | null {
   return risk?.category === "merge or approve" ? "change" : null;
 }
 
-const gravest = <Found extends { category: Category }>(found: Found[]): Found | undefined =>
+const mostSerious = <Found extends { category: Category }>(found: Found[]): Found | undefined =>
   found.sort((a, b) => RANKS.indexOf(a.category) - RANKS.indexOf(b.category))[0];
 
 /**
@@ -173,7 +173,7 @@ function judgePress(press: Press, { page, answers, dialogs, known }: Seen): Asks
       return category && !(category === "delete" && isKeyboard) ? { category, label } : [];
     }),
   );
-  const risk = gravest(risks);
+  const risk = mostSerious(risks);
   if (risk) return { ...tap, ...risk };
   const says = (is: (said: string) => boolean) => words.find(({ said }) => said.some(is));
   const main = words.find(({ label }) => /\p{L}/u.test(label));
@@ -194,7 +194,7 @@ function judgePress(press: Press, { page, answers, dialogs, known }: Seen): Asks
   }
   const amount = page.find(({ label, typed, box: other }) => AMOUNT.test(label || typed) && !isInside(other, box));
   const isLast = answers.every((other) => !other.isButton || isNo(other) || other.box[3] <= box[3]);
-  const isDecided = button?.isButton && isLast && answers.length <= FEW && !leadsOn && !says((one) => AMOUNT.test(one));
+  const isDecided = button?.isButton && isLast && answers.length <= MAX_BUTTONS && !leadsOn && !says((one) => AMOUNT.test(one));
   if (amount && (yes || isAnswer || isDecided))
     return { ...tap, category: "buy", label: main.label, context: amount.label || amount.typed };
   if (isAnswer || (yes && answers.some(isNo)))
@@ -231,7 +231,7 @@ function judgeKey(seen: Seen, isTyped: boolean): Verdict {
       (risk.category === "post" ? submits : !isInField || !["delete", "call", "change"].includes(risk.category));
     return isMeant ? risk : [];
   });
-  const risk = gravest(found);
+  const risk = mostSerious(found);
   return risk ? { ...risk, kind: "key", label: "Enter", context: risk.context ?? risk.label! } : { ask: false };
 }
 
@@ -269,7 +269,7 @@ export function judgeAction(facts: Facts): Verdict {
   const places = (Array.isArray(points) && points.length ? points : [target]).map(pointOf);
   const start = places[0] ?? null;
   const end = isSwipe && places.length > 1 ? places.at(-1) : null;
-  const isStill = start && end && Math.hypot(end[0] - start[0], end[1] - start[1]) < STILL;
+  const isStill = start && end && Math.hypot(end[0] - start[0], end[1] - start[1]) < MAX_TAP_MOVEMENT;
   const elements = facts.screen_unreadable === true ? [] : readElements(facts.elements);
   const unreadable = {
     ask: true as const,
@@ -285,7 +285,7 @@ export function judgeAction(facts: Facts): Verdict {
     ...unreadable,
     pkg,
     point,
-    around: [partOf(facts.screenshot, point)],
+    around: [screenshotHash(facts.screenshot, point)],
   });
   const size = screenOf(elements, facts.screen);
   const hasWords = (pkg = "") => elements.some((element) => element.label && (!pkg || element.pkg === pkg));
@@ -293,11 +293,11 @@ export function judgeAction(facts: Facts): Verdict {
   const page = elements.filter(({ pkg }) => !KEYBOARD.test(pkg) && pkg !== SYSTEM_BARS);
   const answers = answersOn(page, size);
   const seen = { elements, size, page, answers, dialogs: dialogsOn(page, answers, size, isNo), known: new Map() };
-  if (CALL_KEYS.test(key)) return withPlace({ ask: true, category: "call", kind: "key", label: "Call", box: null }, seen, null);
-  if (isKey) return withPlace(judgeKey(seen, isTyped), seen, null);
+  if (CALL_KEYS.test(key)) return withContext({ ask: true, category: "call", kind: "key", label: "Call", box: null }, seen, null);
+  if (isKey) return withContext(judgeKey(seen, isTyped), seen, null);
   if (isSwipe) {
     const slides = judgeSwipe(start, seen);
-    if (slides.ask || !start || (end && !isStill)) return withPlace(slides, seen, start);
+    if (slides.ask || !start || (end && !isStill)) return withContext(slides, seen, start);
   }
   for (const point of isSwipe ? [start] : places) {
     if (!point) return unread(null);
@@ -308,12 +308,12 @@ export function judgeAction(facts: Facts): Verdict {
       continue;
     }
     const verdict = judgeTap(point, seen);
-    if (verdict.ask) return withPlace(verdict, seen, isSwipe || places.length === 1 ? point : null);
+    if (verdict.ask) return withContext(verdict, seen, isSwipe || places.length === 1 ? point : null);
   }
   return { ask: false };
 }
 
-function withPlace(verdict: Verdict, { elements, size }: Seen, point: Point | null): Verdict {
+function withContext(verdict: Verdict, { elements, size }: Seen, point: Point | null): Verdict {
   if (!verdict.ask) return verdict;
   const { pkg, box, dialog, context, category } = verdict;
   const own = elements.filter((element) => !element.pkg || !pkg || element.pkg === pkg);
@@ -327,14 +327,14 @@ function withPlace(verdict: Verdict, { elements, size }: Seen, point: Point | nu
       isOnTop(element, size) ||
       (box && gap(element.box, box) < 0) ||
       (dialog && isInside(element.box, dialog.box)) ||
-      amounts.some((amount) => gap(element.box, amount.box) < size.height * NEAR),
+      amounts.some((amount) => gap(element.box, amount.box) < size.height * MAX_DISTANCE),
   );
   const around = [...meant.map(({ label, typed }) => label || typed), context ?? ""].filter(Boolean);
   return { ...verdict, screen: size, around, ...(point && { point }) };
 }
 
 /** Hash of the screenshot area around a point, or of the whole screenshot if there is no point. */
-function partOf(screenshot: unknown, point: Point | null): string {
+function screenshotHash(screenshot: unknown, point: Point | null): string {
   const bytes = Buffer.from(typeof screenshot === "string" ? screenshot : "", "base64");
   const hash = createHash("sha256");
   try {
@@ -343,9 +343,9 @@ function partOf(screenshot: unknown, point: Point | null): string {
     const { width, height, size, pixels } = picture;
     const from = (at: number, reach: number, end: number) => Math.max(0, Math.floor((at / 1000 - reach) * end));
     const to = (at: number, reach: number, end: number) => Math.min(end, Math.ceil((at / 1000 + reach) * end));
-    for (let row = from(point[1], PART.height, height); row < to(point[1], PART.height, height); row++) {
+    for (let row = from(point[1], COMPARED_AREA.height, height); row < to(point[1], COMPARED_AREA.height, height); row++) {
       const line = row * width;
-      const [left, right] = [from(point[0], PART.width, width), to(point[0], PART.width, width)];
+      const [left, right] = [from(point[0], COMPARED_AREA.width, width), to(point[0], COMPARED_AREA.width, width)];
       hash.update(pixels.subarray((line + left) * size, (line + right) * size));
     }
     return hash.digest("hex");
@@ -386,7 +386,7 @@ function clip(value: string, limit: number): string {
   return line.length > limit ? `${line.slice(0, limit - 1)}…` : line;
 }
 /** Shows invisible characters as code points, so that the person sees the whole command. */
-const toTheLetter = (command: string) =>
+const showInvisibleCharacters = (command: string) =>
   command.replace(/[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu, (character) => {
     const code = character.codePointAt(0)!.toString(16).toUpperCase().padStart(4, "0");
     return character === "\n" || character === "\t" ? character : `[U+${code}]`;
@@ -408,7 +408,7 @@ export function describeApproval(verdict: Asks, { task }: Facts) {
     chip,
     category,
     context: context ? clip(asQuoted(context), 160) : null,
-    command: kind === "command" ? toTheLetter(label!) : null,
+    command: kind === "command" ? showInvisibleCharacters(label!) : null,
     task: typeof task === "string" && task.trim() ? clip(task, 400) : null,
   };
 }

@@ -75,7 +75,7 @@ function boxOf({ bounds, parsed_bounds, rect }: Record<string, unknown>): Box | 
 const isFieldClass = (element: Record<string, unknown>) => /edittext|textfield|autocomplete/i.test(text(element.class));
 const isTrue = (value: unknown) => value === true || value === "true";
 
-function wordsOf(element: Record<string, unknown>): Pick<Element, "label" | "said"> {
+function elementLabel(element: Record<string, unknown>): Pick<Element, "label" | "said"> {
   const spokenKeys = ["content-desc", "content_desc", "contentDescription", "accessibilityText", "desc"];
   // Text in an input field isn't a button label.
   const shown = isFieldClass(element) ? "" : text(element.text);
@@ -108,7 +108,7 @@ export function readElements(given: unknown): Element[] {
     const clickable = isTrue(element.clickable);
     return {
       box,
-      ...wordsOf(element),
+      ...elementLabel(element),
       idWords: idWordsOf(element),
       typed: isField ? text(element.text) : "",
       clickable,

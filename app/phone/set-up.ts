@@ -16,7 +16,7 @@ import { createMobileAutomation } from "./mobile-automation.ts";
 import { type PhoneServer, startPhoneServer } from "./phone-server.ts";
 import type { ApprovalMode } from "./policy.ts";
 import { openProgressWindow } from "./progress/progress-window.ts";
-import { putBackRuntime } from "./runtime/install-runtime.ts";
+import { restoreRuntime } from "./runtime/install-runtime.ts";
 import {
   CALL_TIMEOUT,
   FIRST_START_WITHIN,
@@ -59,7 +59,7 @@ export function setUpPhone(collaborators: Collaborators) {
   /** Resolves after the leftovers of an interrupted installation were cleaned up. */
   const ready =
     platform === "darwin"
-      ? putBackRuntime(join(data, "mobile-runtime")).catch((error) =>
+      ? restoreRuntime(join(data, "mobile-runtime")).catch((error) =>
           console.warn("[velmo] could not put the runtime back:", error),
         )
       : Promise.resolve();

@@ -5,8 +5,8 @@
  */
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { OWN_MARKS } from "./process-marker.ts";
-import { PROTECTED_PROCESSES, screensOf } from "./protected-processes.ts";
+import { MARKER_PREFIX } from "./process-marker.ts";
+import { displaySockets, PROTECTED_PROCESSES } from "./protected-processes.ts";
 
 /**
  * Environment variable that identifies the coding engine's processes. `program.ts` doesn't start the engine, so it has no process marker.
@@ -14,7 +14,7 @@ import { PROTECTED_PROCESSES, screensOf } from "./protected-processes.ts";
 export const runMark = { VELMO_RUN: randomUUID() };
 
 /**
- * Shell script of the guard process. `read` blocks until the application exits, because that closes the pipe. SIGKILL is repeated because
+ * Shell script of the guard process. `reviewedVersions` blocks until the application exits, because that closes the pipe. SIGKILL is repeated because
  * dying processes may still start others.
  */
 const GUARD = `read -r _
@@ -33,8 +33,8 @@ done`;
 
 export function killOnExit(env = process.env): ChildProcess | null {
   if (process.platform !== "linux") return null;
-  const guard = spawn("sh", ["-c", GUARD, "sh", runMark.VELMO_RUN, OWN_MARKS], {
-    env: { PATH: env.PATH, SCREENS: screensOf(env) },
+  const guard = spawn("sh", ["-c", GUARD, "sh", runMark.VELMO_RUN, MARKER_PREFIX], {
+    env: { PATH: env.PATH, SCREENS: displaySockets(env) },
     // Own process group: a signal to the application's group must not kill the guard.
     detached: true,
     stdio: ["pipe", "ignore", "ignore"],

@@ -3,10 +3,10 @@ import { descendantsOf, orphansOf, type Run } from "./process-descendants.ts";
 import {
   endUntilGone,
   endWindowsTree,
+  type KillOptions,
   listProcesses,
-  type Patience,
+  missedByTaskkill,
   quickList,
-  restOfGroups,
   systemOutput,
 } from "./processes.ts";
 import { protectedProcesses } from "./protected-processes.ts";
@@ -15,7 +15,7 @@ const WINDOWS_LIMIT_MS = 4_000;
 const LISTING_MS = 1_000;
 
 /** Kills runs with all their descendants, including detached ones, but not protected processes. Returns whether all of them have exited. */
-export async function killTree(runs: readonly Run[], patience: Patience = {}): Promise<boolean> {
+export async function killTree(runs: readonly Run[], patience: KillOptions = {}): Promise<boolean> {
   const begun = runs.filter(({ pid }) => pid > 0);
   if (!begun.length) return true;
   for (const run of begun) run.isEnded = true;
@@ -45,7 +45,7 @@ async function endShell(run: Run): Promise<boolean> {
   const isWhole = await endWindowsTree(run.pid, WINDOWS_LIMIT_MS, (words) => {
     said = words;
   });
-  await Promise.all(restOfGroups(listed, said).map((pid) => endWindowsTree(pid, WINDOWS_LIMIT_MS)));
+  await Promise.all(missedByTaskkill(listed, said).map((pid) => endWindowsTree(pid, WINDOWS_LIMIT_MS)));
   if (!isWhole) return false;
   for (let waited = 0; run.exitedAt === null && waited < WINDOWS_LIMIT_MS; waited += 50) await pause(50);
   return true;

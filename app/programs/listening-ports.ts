@@ -39,7 +39,7 @@ function linuxSockets(): Map<string, Port> {
   return sockets;
 }
 
-function heldBy(pid: number, sockets: Map<string, Port>): Port[] {
+function portsOfProcess(pid: number, sockets: Map<string, Port>): Port[] {
   return numbersIn(`/proc/${pid}/fd`).flatMap((fd) => {
     const inode = /^socket:\[(\d+)\]$/.exec(attempt(() => readlinkSync(`/proc/${pid}/fd/${fd}`), ""))?.[1];
     return (inode && sockets.get(inode)) || [];
@@ -50,7 +50,7 @@ function heldBy(pid: number, sockets: Map<string, Port>): Port[] {
 export async function portsOf(run: Run): Promise<Port[]> {
   if (isLinux) {
     const sockets = linuxSockets();
-    return descendantsOf(run, await quickList()).flatMap((pid) => heldBy(pid, sockets));
+    return descendantsOf(run, await quickList()).flatMap((pid) => portsOfProcess(pid, sockets));
   }
   const { procs, listeners } = await processTable();
   const members = new Set(descendantsOf(run, procs));
@@ -68,5 +68,5 @@ export async function takenPorts(): Promise<Set<number>> {
 export async function hasKnownOwner(port: number): Promise<boolean> {
   if (!isLinux) return (await processTable()).listeners.has(port);
   const sockets = linuxSockets();
-  return numbersIn("/proc").some((pid) => heldBy(pid, sockets).some(({ number }) => number === port));
+  return numbersIn("/proc").some((pid) => portsOfProcess(pid, sockets).some(({ number }) => number === port));
 }

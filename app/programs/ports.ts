@@ -2,16 +2,16 @@ import { get } from "node:http";
 import { connect, createServer } from "node:net";
 
 /** How long a returned port stays reserved, in ms. A dev server opens its port only after its first compilation. */
-const HANDED_OUT_MS = 120_000;
+const RESERVATION_MS = 120_000;
 const handedOut = new Map<number, number>();
 /** Range for persistent ports. It lies below the ephemeral ports of all systems, so no outgoing connection can occupy them. */
 const LASTING = { first: 12_000, count: 6_000 };
 
 async function claim(offer: () => number): Promise<number> {
   const now = Date.now();
-  for (const [port, since] of handedOut) if (now - since > HANDED_OUT_MS) handedOut.delete(port);
+  for (const [port, since] of handedOut) if (now - since > RESERVATION_MS) handedOut.delete(port);
   for (let attempt = 0; attempt < 50; attempt++) {
-    const port = await listenBriefly(offer()).catch(() => 0);
+    const port = await probePort(offer()).catch(() => 0);
     if (!port || handedOut.has(port)) continue;
     handedOut.set(port, now);
     return port;
@@ -23,7 +23,7 @@ async function claim(offer: () => number): Promise<number> {
 export const freePort = () => claim(() => 0);
 
 /** Returns a free port that a project can store and use again later. `isKept` returns true for ports that are stored for other projects. */
-export function lastingPort(isKept: (port: number) => boolean): Promise<number> {
+export function persistentPort(isKept: (port: number) => boolean): Promise<number> {
   const offer = (): number => {
     const port = LASTING.first + Math.floor(Math.random() * LASTING.count);
     return isKept(port) ? offer() : port;
@@ -32,12 +32,12 @@ export function lastingPort(isKept: (port: number) => boolean): Promise<number> 
 }
 
 export const isFree = (port: number) =>
-  listenBriefly(port).then(
+  probePort(port).then(
     () => true,
     () => false,
   );
 
-function listenBriefly(wanted: number): Promise<number> {
+function probePort(wanted: number): Promise<number> {
   return new Promise((resolve, reject) => {
     const server = createServer();
     server.once("error", reject);
@@ -68,11 +68,11 @@ export type HttpReply = {
   body: string;
 };
 
-const ENOUGH = 200_000;
+const MAX_BODY_LENGTH = 200_000;
 const REST_MS = 2_000;
 
 /** Sends a GET request as a browser would. Never rejects. */
-export function ask(url: string, limitMs: number, signal?: AbortSignal): Promise<HttpReply> {
+export function httpGet(url: string, limitMs: number, signal?: AbortSignal): Promise<HttpReply> {
   const nothing: HttpReply = { status: 0, silent: false, type: "", body: "" };
   return new Promise((resolve) => {
     try {
@@ -85,7 +85,7 @@ export function ask(url: string, limitMs: number, signal?: AbortSignal): Promise
         };
         response.setEncoding("utf8").on("data", (chunk: string) => {
           body += chunk;
-          if (body.length > ENOUGH) done();
+          if (body.length > MAX_BODY_LENGTH) done();
         });
         response.on("end", done).on("error", done).on("close", done);
         // Return what has arrived after `REST_MS`: a streamed page may never end.

@@ -1,5 +1,5 @@
 /** Finds the processes that a program started: all descendants, and on Linux also those whose parents have exited. */
-import { hasMark, hasMarks } from "./process-marker.ts";
+import { hasMark, supportsMarkers } from "./process-marker.ts";
 import type { RunningProcess } from "./processes.ts";
 
 /** A started program, with the data needed to find its descendants. */
@@ -46,8 +46,8 @@ export function descendantsOf(
   if (run.pid <= 0) return [];
   if (run.exitedAt === null && processes.some(({ pid }) => pid === run.pid)) add(run.pid);
   if (process.platform === "win32") orphansOf(run, processes).forEach(add);
-  else if (!hasMarks()) for (const { pid, group } of processes) if (group === run.pid) add(pid);
-  if (!hasMarks()) return [...found];
+  else if (!supportsMarkers()) for (const { pid, group } of processes) if (group === run.pid) add(pid);
+  if (!supportsMarkers()) return [...found];
   // Orphans are adopted by init, by this process or by one of its ancestors: check the marker of all their children.
   const parents = new Map(processes.map(({ pid, ppid }) => [pid, ppid]));
   const above = new Set([0, 1]);

@@ -10,24 +10,24 @@ import { join, resolve } from "node:path";
 
 let setter: string | null | undefined;
 /** Path of `prlimit`. Null if it's missing or not permitted. */
-function findSetter(): string | null {
+function findPrlimit(): string | null {
   const works = (tool: string) => existsSync(tool) && spawnSync(tool, ["--locks=1:", "--", tool, "--version"]).status === 0;
   if (setter === undefined) setter = (process.platform === "linux" && ["/usr/bin/prlimit", "/bin/prlimit"].find(works)) || null;
   return setter;
 }
-export const hasMarks = () => findSetter() !== null;
+export const supportsMarkers = () => findPrlimit() !== null;
 
 const nineDigits = () => String(randomInt(100_000_000, 1_000_000_000));
 
 /** Common prefix of all markers set by this application process. */
-export const OWN_MARKS = nineDigits();
-export const newMark = () => OWN_MARKS + nineDigits();
+export const MARKER_PREFIX = nineDigits();
+export const newMark = () => MARKER_PREFIX + nineDigits();
 
 /** Wraps the command in `prlimit`, which sets the marker. */
 export function withMark(mark: string, bin: string, args: string[], { dir, env }: { dir: string; env: NodeJS.ProcessEnv }) {
   const places = bin.includes("/") ? [dir] : (env.PATH ?? "").split(":").map((folder) => resolve(dir, folder));
   // Don't wrap a missing program: the error must name that program, not `prlimit`.
-  const tool = findSetter();
+  const tool = findPrlimit();
   if (!tool || !places.some((folder) => existsSync(bin.startsWith("/") ? bin : join(folder, bin)))) return { bin, args };
   return { bin: tool, args: [`--locks=${mark}:`, "--", bin, ...args] };
 }

@@ -25,7 +25,7 @@ export const GRACE_MS = 1_000;
 export function createProcessRegistry() {
   let entries: Entry[] = [];
 
-  async function lookAt(chosen: readonly Entry[], persons?: ReadonlySet<number>): Promise<Entry[]> {
+  async function removeFinished(chosen: readonly Entry[], persons?: ReadonlySet<number>): Promise<Entry[]> {
     if (!chosen.length) return [];
     const processes = await quickList();
     const over = new Set(chosen.filter(({ run }) => !descendantsOf(run, processes, persons).length));
@@ -40,10 +40,10 @@ export function createProcessRegistry() {
       const entry = { ...program };
       entries.push(entry);
       // Remove the entry if nothing is left. Not on Windows: listing processes is slow there, so `running` does it.
-      if (process.platform !== "win32") void exited.then(() => lookAt([entry]));
+      if (process.platform !== "win32") void exited.then(() => removeFinished([entry]));
     },
     /** Returns the running programs of these tasks, or of all, except protected ones. Takes about a second on Windows. */
-    running: async (owners?: ReadonlySet<string>) => lookAt(of(owners), await protectedProcesses()),
+    running: async (owners?: ReadonlySet<string>) => removeFinished(of(owners), await protectedProcesses()),
     /** Marks all programs of these tasks as left over from an earlier turn. */
     leave(owners: ReadonlySet<string>) {
       for (const entry of of(owners)) entry.isLeft = true;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { fromNetstat } from "./process-table.ts";
-import { fromWindowsListing, restOfGroups } from "./processes.ts";
+import { fromWindowsListing, missedByTaskkill } from "./processes.ts";
 
 test("parses the process list of Windows: one process, several, or none", () => {
   const row = { ProcessId: 5, ParentProcessId: 1, CommandLine: "opencode.exe serve", Created: 7 };
@@ -41,6 +41,6 @@ test("finds processes of a Git Bash command that taskkill missed", () => {
     "ERFOLGREICH: Der Prozess mit PID 41000 (untergeordnetem Prozess von PID 40000) wurde beendet.",
     "ERFOLGREICH: Der Prozess mit PID 40000 (untergeordnetem Prozess von PID 700) wurde beendet.",
   ].join("\r\n");
-  expect(restOfGroups(listed, said, 700)).toEqual([42000, 43000]);
-  expect(restOfGroups("", said, 700)).toEqual([]);
+  expect(missedByTaskkill(listed, said, 700)).toEqual([42000, 43000]);
+  expect(missedByTaskkill("", said, 700)).toEqual([]);
 });

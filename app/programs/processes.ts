@@ -91,7 +91,7 @@ export const endWindowsTree = (pid: number, timeout = 0, tell = (_said: string) 
  * and a started program, so Windows loses the parent link. `listed` is the output of Git Bash's `ps` from before, `said` the output of
  * `taskkill`.
  */
-export function restOfGroups(listed: string, said: string, own = process.pid): number[] {
+export function missedByTaskkill(listed: string, said: string, own = process.pid): number[] {
   const rows = [...listed.matchAll(/^\D*\d+\s+\d+\s+(\d+)\s+(\d+)\s/gm)].map(([, group, pid]) => ({ group, pid: Number(pid) }));
   // `taskkill` also prints the parent of the first process, which is this application.
   const ended = new Set([...said.matchAll(/\d+/g)].map(Number).filter((pid) => pid !== own));
@@ -99,7 +99,7 @@ export function restOfGroups(listed: string, said: string, own = process.pid): n
   return rows.filter(({ group, pid }) => groups.has(group) && !ended.has(pid)).map(({ pid }) => pid);
 }
 
-export type Patience = {
+export type KillOptions = {
   /** Grace period in ms before SIGKILL. 0 sends SIGKILL immediately. */
   graceMs?: number | undefined;
 };
@@ -112,7 +112,7 @@ const LAST_WAIT_MS = 1_000;
  * Sends SIGTERM, and SIGKILL after the grace period, to all processes that `find` returns, until it returns none. Returns false on timeout.
  * A negative number is a process group. Not for Windows.
  */
-export async function endUntilGone(find: () => Promise<number[]>, { graceMs = 3_000 }: Patience = {}): Promise<boolean> {
+export async function endUntilGone(find: () => Promise<number[]>, { graceMs = 3_000 }: KillOptions = {}): Promise<boolean> {
   const signal = (pid: number, name: NodeJS.Signals) => {
     try {
       process.kill(pid, name);
@@ -137,7 +137,7 @@ export async function endUntilGone(find: () => Promise<number[]>, { graceMs = 3_
 }
 
 /** Like `endUntilGone`, for known PIDs and process groups (negative numbers). */
-export const endProcesses = (targets: readonly number[], patience?: Patience) =>
+export const endProcesses = (targets: readonly number[], patience?: KillOptions) =>
   endUntilGone(async () => {
     const processes = targets.length ? await quickList() : [];
     return targets.filter((target) => processes.some(({ pid, group = 0 }) => target === pid || target === -group));

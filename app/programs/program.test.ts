@@ -4,14 +4,14 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { orphansOf } from "./process-descendants.ts";
-import { hasMarks } from "./process-marker.ts";
+import { supportsMarkers } from "./process-marker.ts";
 import { createProcessRegistry } from "./process-registry.ts";
 import { listProcesses } from "./processes.ts";
 import { startProgram } from "./program.ts";
 
 vi.mock("./process-marker.ts", { spy: true });
 afterEach(() => {
-  vi.mocked(hasMarks).mockRestore();
+  vi.mocked(supportsMarkers).mockRestore();
   vi.unstubAllEnvs();
 });
 
@@ -28,7 +28,7 @@ const running = async (...commands: string[]) => {
 test.runIf(process.platform !== "win32").each([true, false])(
   "an abort signal kills a program with all descendants, and secrets in its output are masked (marks: %s)",
   async (marks) => {
-    vi.mocked(hasMarks).mockReturnValue(marks);
+    vi.mocked(supportsMarkers).mockReturnValue(marks);
     const lines: string[] = [];
     const over = new AbortController();
     const [stubborn, apart] = [sleeper(), sleeper()];

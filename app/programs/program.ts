@@ -5,10 +5,10 @@ import { redact, stripAnsi } from "../common/redact.ts";
 import { killTree } from "./kill-tree.ts";
 import type { Run } from "./process-descendants.ts";
 import { newMark, withMark } from "./process-marker.ts";
-import type { Patience } from "./processes.ts";
+import type { KillOptions } from "./processes.ts";
 
 const MAX_TEXT = 200_000;
-const LAST_WORDS_MS = 1_000;
+const OUTPUT_GRACE_MS = 1_000;
 
 type Place = {
   dir: string;
@@ -68,7 +68,7 @@ export type Program = {
 };
 
 type Options = Place &
-  Patience & {
+  KillOptions & {
     /** Called for each line, without ANSI colours and with secrets masked. */
     onLine?: OnLine;
     /** Called for each line as printed, with colours and secrets. */
@@ -102,8 +102,8 @@ export function startProgram(bin: string, args: string[], options: Options): Pro
 
   const exited = new Promise<ProgramExit>((resolve) => {
     const finish = async (code: number | null, closed: Promise<unknown>) => {
-      // Background processes may keep the output open, so wait at most `LAST_WORDS_MS` for the rest.
-      await Promise.race([closed, pause(LAST_WORDS_MS)]);
+      // Background processes may keep the output open, so wait at most `OUTPUT_GRACE_MS` for the rest.
+      await Promise.race([closed, pause(OUTPUT_GRACE_MS)]);
       for (const reader of readers) reader.end();
       resolve({ code });
     };

@@ -22,7 +22,7 @@ export const PROTECTED_PROCESSES = `{ ps -A -o pid=,ppid=,comm=; [ -z "$SCREENS"
   }'`;
 
 /** Socket paths of the person's display, one per line. Displays that a test started for itself aren't included. */
-export function screensOf({ DISPLAY = "", WAYLAND_DISPLAY, XDG_RUNTIME_DIR = "" }: NodeJS.ProcessEnv): string {
+export function displaySockets({ DISPLAY = "", WAYLAND_DISPLAY, XDG_RUNTIME_DIR = "" }: NodeJS.ProcessEnv): string {
   const number = /^(?:unix)?:(\d+)/.exec(DISPLAY)?.[1];
   return [number && `/tmp/.X11-unix/X${number}`, WAYLAND_DISPLAY && resolve(XDG_RUNTIME_DIR, WAYLAND_DISPLAY)]
     .filter(Boolean)
@@ -40,5 +40,5 @@ export async function protectedProcesses(env = process.env): Promise<ReadonlySet
   if (process.platform === "darwin") {
     return numbers(await systemOutput("lsappinfo", ["list"]), /\bpid = (\d+) type="Foreground"/g);
   }
-  return numbers(await systemOutput("sh", ["-c", `SCREENS=$1; ${PROTECTED_PROCESSES}`, "sh", screensOf(env)]), /^(\d+)$/gm);
+  return numbers(await systemOutput("sh", ["-c", `SCREENS=$1; ${PROTECTED_PROCESSES}`, "sh", displaySockets(env)]), /^(\d+)$/gm);
 }

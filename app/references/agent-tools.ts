@@ -92,7 +92,7 @@ type Collaborators = {
 };
 
 const failure = (text: string): ToolResult => ({ text, isError: true });
-const textOf = (value: unknown) => (typeof value === "string" ? value.trim() : "");
+const trimmedString = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 const nameOf = (reference: Reference) => referenceName(reference).toLowerCase();
 const commit = (sha: string) => `commit ${sha.slice(0, 7)}`;
 
@@ -123,9 +123,9 @@ export function createReferenceTools({ store, references, resolveToolDir, ask }:
   }
 
   async function add(dir: string, args: ToolArguments): Promise<ToolResult> {
-    const named = parseRepo(textOf(args.repo));
+    const named = parseRepo(trimmedString(args.repo));
     if (!named) return failure(`Give the repository as \`owner/repo\` or its ${GITHUB} address.`);
-    const ref = textOf(args.ref) || named.ref;
+    const ref = trimmedString(args.ref) || named.ref;
     if (ref !== null && !validRef(ref)) return failure(`"${ref}" is not a branch, tag or commit name git accepts.`);
     const reference = { ...named, ref };
     const name = referenceName(reference);
@@ -164,7 +164,7 @@ export function createReferenceTools({ store, references, resolveToolDir, ask }:
   const pathOf = ({ path }: ToolArguments) => (typeof path === "string" ? path : "");
 
   async function read(dir: string, args: ToolArguments): Promise<ToolResult> {
-    const asked = textOf(args.repo);
+    const asked = trimmedString(args.repo);
     if (!asked) return { text: describeReferences(dir) };
     return inReference(dir, asked, async (copy, name) => {
       const found = await references.read(copy, pathOf(args), { offset: Number(args.offset), limit: Number(args.limit) });
@@ -180,7 +180,7 @@ export function createReferenceTools({ store, references, resolveToolDir, ask }:
   }
 
   const search = (dir: string, args: ToolArguments): Promise<ToolResult> =>
-    inReference(dir, textOf(args.repo), async (copy, name) => {
+    inReference(dir, trimmedString(args.repo), async (copy, name) => {
       const pattern = typeof args.pattern === "string" ? args.pattern : "";
       const how = { under: pathOf(args), ignoreCase: args.ignore_case === true, signal: currentSignal() };
       const found = await references.search(copy, pattern, how);

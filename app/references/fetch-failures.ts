@@ -1,6 +1,6 @@
 export type FetchFailure = { ok: false; category: string; message: string };
 
-const WORDINGS: readonly [category: string, said: RegExp, message: string][] = [
+const ERROR_PATTERNS: readonly [category: string, said: RegExp, message: string][] = [
   [
     "auth",
     // Don't match the bare number 403: the repository's name may contain it.
@@ -22,6 +22,6 @@ const WORDINGS: readonly [category: string, said: RegExp, message: string][] = [
 
 /** Converts Git's error output into a category and a message. */
 export function fetchFailure(said: string): FetchFailure {
-  const [category, , message] = WORDINGS.find(([, pattern]) => pattern.test(said)) ?? [];
+  const [category, , message] = ERROR_PATTERNS.find(([, pattern]) => pattern.test(said)) ?? [];
   return { ok: false, category: category ?? "git", message: message ?? "Fetching the repository failed." };
 }

@@ -1,7 +1,7 @@
 /** Reads files and folders of a repository's copy, and nothing outside it. */
 import { readdir, readFile, stat } from "node:fs/promises";
 import { posix } from "node:path";
-import { isFolderItself, leadsIntoGit, namesGit, place } from "../local-work/files/resolve-path.ts";
+import { isFolderItself, leadsIntoGit, namesGit, resolvePath } from "../local-work/files/resolve-path.ts";
 
 const MAX_READ_LINES = 2_000;
 const DEFAULT_READ_LINES = 400;
@@ -18,12 +18,12 @@ const unreadable = (message: string): Unreadable => ({ ok: false, message });
 export const cutLine = (line: string) => (line.length > MAX_LINE ? `${line.slice(0, MAX_LINE)}…` : line);
 
 /** Resolves a path in a copy, including links (path traversal). `path` is "" for the copy itself. */
-export async function placeInCopy(copy: string, asked: string): Promise<{ ok: true; abs: string; path: string } | Unreadable> {
+export async function resolveInCopy(copy: string, asked: string): Promise<{ ok: true; abs: string; path: string } | Unreadable> {
   const path = posix.normalize(asked.replaceAll("\\", "/").replace(/^\/+/, "")).replace(/\/$/, "");
   const outside = unreadable("That path is outside the reference (or inside its .git folder).");
   if (namesGit(path)) return outside;
   if (isFolderItself(path)) return { ok: true, abs: copy, path: "" };
-  const found = await place(copy, path);
+  const found = await resolvePath(copy, path);
   if (found.ok ? !found.exists : found.missing) return unreadable(`There is no ${asked} in the reference.`);
   return found.ok && !leadsIntoGit(found) ? { ok: true, abs: found.abs, path } : outside;
 }
@@ -34,7 +34,7 @@ export async function readRepository(
   asked: string,
   { offset = 1, limit = DEFAULT_READ_LINES } = {},
 ): Promise<CopyFolder | CopyFile | Unreadable> {
-  const found = await placeInCopy(copy, asked);
+  const found = await resolveInCopy(copy, asked);
   if (!found.ok) return found;
   const { abs, path } = found;
   try {

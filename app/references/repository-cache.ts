@@ -83,7 +83,7 @@ export function createReferences(root: string) {
     );
   }
 
-  async function fetchAnew(reference: Reference, options: FetchOptions): Promise<Fetched> {
+  async function replaceCopy(reference: Reference, options: FetchOptions): Promise<Fetched> {
     const dir = placeOf(reference);
     const beside = `${dir}.fetching-`;
     const temporary = `${beside}${process.pid}-${Date.now()}`;
@@ -120,7 +120,7 @@ export function createReferences(root: string) {
     async fetchReference(reference: Reference, { refresh = false, ...options }: FetchOptions = {}): Promise<Fetched> {
       const existing = () => (refresh ? null : copyOf(reference));
       // Check again in the queue: an earlier call may have fetched the same copy.
-      return (await existing()) ?? inQueue(placeOf(reference), async () => (await existing()) ?? fetchAnew(reference, options));
+      return (await existing()) ?? inQueue(placeOf(reference), async () => (await existing()) ?? replaceCopy(reference, options));
     },
     read: readRepository,
     search: (dir: string, pattern: string, options?: Parameters<typeof searchRepository>[3]) =>

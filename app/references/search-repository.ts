@@ -1,5 +1,5 @@
 import { execGit } from "./git.ts";
-import { cutLine, placeInCopy, type Unreadable } from "./read-repository.ts";
+import { cutLine, resolveInCopy, type Unreadable } from "./read-repository.ts";
 
 const MAX_MATCHES = 200;
 const MAX_PATTERN = 500;
@@ -22,7 +22,7 @@ export async function searchRepository(
 ): Promise<Matches | Unreadable> {
   if (!pattern) return failed("Give a pattern to search for.");
   if (pattern.length > MAX_PATTERN) return failed(`The pattern is too long (${MAX_PATTERN} characters at most).`);
-  const place = await placeInCopy(copy, under);
+  const place = await resolveInCopy(copy, under);
   if (!place.ok) return place;
 
   const matches: string[] = [];

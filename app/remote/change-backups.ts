@@ -46,7 +46,7 @@ export type Backup = {
 };
 /** Shared by all backups of one deleted folder. */
 export type DeletedFolder = { id: string; file: string };
-export type Kept = Backup & {
+export type BackupContent = Backup & {
   /** Content before the change; null if there was no file or the backup can't be read. */
   bytes: Buffer | null;
   unreadable: boolean;
@@ -134,7 +134,7 @@ export class BackupStore {
     return id;
   }
 
-  get(id: unknown): Kept | null {
+  get(id: unknown): BackupContent | null {
     const entry = this.list().find((item) => item.id === id);
     if (!entry) return null;
     const attempt = entry.broken ? this.#open(this.#attempt(entry.id), entry.broken.sealed) : null;

@@ -105,15 +105,15 @@ const accessQuestion = ({ access, host, file }: Extract<ServerQuestion, { kind: 
     : `Change ${basename(file)} on ${host.name}?`;
 };
 
-const wordsOf = (text = ""): Agreed[] => (text ? [{ kind: "words", text }] : []);
+const textBlocks = (text = ""): Agreed[] => (text ? [{ kind: "words", text }] : []);
 
 function fileView({ access, host, file, reason, detail, instead }: Extract<ServerQuestion, { kind: "file" }>): QuestionView {
   return {
     about: "server file",
     where: `On ${host.name}, in ${basename(dirname(file)) || "/"}`,
     agreed: [
-      ...wordsOf(instead),
-      ...(detail ? [{ kind: "changes" as const, files: [{ name: basename(file), patch: detail }] }] : wordsOf(reason)),
+      ...textBlocks(instead),
+      ...(detail ? [{ kind: "changes" as const, files: [{ name: basename(file), patch: detail }] }] : textBlocks(reason)),
     ],
     ...(access !== "read" && { wayBack: { undo: ON_SERVERS } }),
     details: [
@@ -125,7 +125,7 @@ function fileView({ access, host, file, reason, detail, instead }: Extract<Serve
 }
 
 /** Git prompts don't mention the server in their message, so it is named here. */
-const placeOf = (kind: "git" | "command", host: ServerRecord, folder: string) => {
+const promptPlace = (kind: "git" | "command", host: ServerRecord, folder: string) => {
   if (kind === "git") return `On ${host.name}, ${isLive(host) ? "where visitors may see the result at once" : `in ${folder}`}`;
   return isLive(host) ? "Visitors may see the result at once" : `In ${folder}`;
 };
@@ -138,8 +138,8 @@ const commandView = ({
   instead,
 }: Extract<ServerQuestion, { kind: "git" | "command" }>): QuestionView => ({
   about: "command",
-  where: placeOf(kind, host, basename(cwd) || "/"),
-  agreed: [{ kind: "commands", commands: [{ text: command }] }, ...wordsOf(instead)],
+  where: promptPlace(kind, host, basename(cwd) || "/"),
+  agreed: [{ kind: "commands", commands: [{ text: command }] }, ...textBlocks(instead)],
   details: [
     ["Folder", cwd],
     ["Server", serverLabel(host)],

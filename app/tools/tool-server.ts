@@ -45,12 +45,12 @@ const textContent = (text: string): ToolContent[] => [{ type: "text", text }];
 /** Starts an MCP server on this computer that gives the engine tools. It needs a token. Closing the server stops its running calls. */
 export async function startToolServer(spec: ToolSpec, options: ListenOptions = {}): Promise<ToolServer> {
   const token = randomBytes(24).toString("hex");
-  const server = await listenOnLoopback(toolDoor(spec, token), options);
+  const server = await listenOnLoopback(createToolHandler(spec, token), options);
   return { url: `${server.url}/mcp`, token, close: server.close };
 }
 
 /** Returns the same as a request handler for another HTTP server. */
-export function toolDoor(spec: ToolSpec, token: string) {
+export function createToolHandler(spec: ToolSpec, token: string) {
   const clients = new Map<string, InFlight>();
   return (request: IncomingMessage, response: ServerResponse) => void serve(request, response, { spec, token, clients });
 }

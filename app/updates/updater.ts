@@ -99,7 +99,7 @@ export function createUpdater(collaborators: Collaborators) {
   }
 
   /** Checks the file again just before it runs: it may have been changed since the download. */
-  function stillGood(): boolean {
+  function verifyAgain(): boolean {
     const refusal = refusalOf(readFileSync);
     if (refusal) refuse(refusal);
     return !refusal;
@@ -112,10 +112,10 @@ export function createUpdater(collaborators: Collaborators) {
       const detail = `Velmo can’t replace ${program}. Move it to a folder of your own and start it there, or download the new version from ${collaborators.site}.`;
       return void (await ask({ type: "warning", message: "The update was not installed.", detail }));
     }
-    if (stillGood()) {
+    if (verifyAgain()) {
       // Install at the very end: a new version that starts earlier would find this instance running, and quit.
       return collaborators.quitThen(() => {
-        if (!stillGood()) return;
+        if (!verifyAgain()) return;
         waiting = null;
         client.quitAndInstall();
       });
@@ -158,7 +158,7 @@ export function createUpdater(collaborators: Collaborators) {
       client.on("update-downloaded", (release) => void downloaded(release));
       // Registered before the client's own quit handler, so that it runs first. Only a verified file may be installed.
       collaborators.onQuit(() => {
-        client.autoInstallOnAppQuit = waiting !== null && stillGood();
+        client.autoInstallOnAppQuit = waiting !== null && verifyAgain();
       });
       return client;
     });

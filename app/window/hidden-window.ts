@@ -1,5 +1,5 @@
 import { BrowserWindow, type Session, session } from "electron";
-import { keepAside } from "./open-windows.ts";
+import { excludeWindow } from "./open-windows.ts";
 
 /** Opens a page in a hidden window without dialogs, popups, sound and permissions. The caller must destroy the window. */
 export function openHiddenWindow({ partition, width, height }: { partition: string; width: number; height: number }) {
@@ -18,7 +18,7 @@ export function openHiddenWindow({ partition, width, height }: { partition: stri
       disableDialogs: true,
     },
   });
-  keepAside(window);
+  excludeWindow(window);
   const { webContents } = window;
   webContents.setAudioMuted(true);
   webContents.setWindowOpenHandler(() => ({ action: "deny" }));

@@ -7,7 +7,7 @@ import { JsonFile } from "../common/json-file.ts";
 import { guardHome } from "./navigation-guards.ts";
 import { isUiOrigin } from "./navigation-policy.ts";
 import { offlinePage, showOfflineWhenUnreachable } from "./offline.ts";
-import { closeAside, openWindows } from "./open-windows.ts";
+import { closeExcludedWindows, openWindows } from "./open-windows.ts";
 import { usablePosition } from "./window-state.ts";
 
 type WindowState = { x?: number; y?: number; width: number; height: number; isMaximized?: boolean };
@@ -113,7 +113,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     window.once("closed", () => {
       // Otherwise the page would continue invisibly, with its terminals, and receive the agent's questions.
       if (!page.isDestroyed()) page.close();
-      if (process.platform !== "darwin" && !openWindows().length) closeAside();
+      if (process.platform !== "darwin" && !openWindows().length) closeExcludedWindows();
     });
 
     const tellFullscreen = () => sendToStudio(window, "shell:fullscreen", window.isFullScreen());

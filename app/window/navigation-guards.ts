@@ -3,10 +3,10 @@ import {
   isAllowedInAppNavigation,
   isAllowedInAppRedirect,
   isExternallyOpenable,
-  isOwnLetter,
   isPopupInApp,
+  isStudioMailLink,
 } from "./navigation-policy.ts";
-import { keepAside } from "./open-windows.ts";
+import { excludeWindow } from "./open-windows.ts";
 
 /**
  * The only function that opens URLs in the system browser. Only web pages are allowed; everything else is rejected and logged. Never
@@ -17,10 +17,10 @@ export async function openExternal(url: string): Promise<boolean> {
     console.warn(`[velmo] refused to open outside the app: ${String(url).slice(0, 200)}`);
     return false;
   }
-  return handOver(url);
+  return openInSystem(url);
 }
 
-async function handOver(url: string): Promise<boolean> {
+async function openInSystem(url: string): Promise<boolean> {
   try {
     await shell.openExternal(url);
     return true;
@@ -36,7 +36,7 @@ function refuse(url: string) {
 
 /** Allows only studio and sign-in pages in the home view. Other pages open in the system browser. */
 export function guardHome(page: WebContents, { uiUrl, appUrl }: { uiUrl: string; appUrl: string }) {
-  const open = (url: string) => (isOwnLetter(url, page.getURL(), uiUrl) ? void handOver(url) : refuse(url));
+  const open = (url: string) => (isStudioMailLink(url, page.getURL(), uiUrl) ? void openInSystem(url) : refuse(url));
   page.setWindowOpenHandler(({ url }) => {
     if (isPopupInApp(url, uiUrl) || isPopupInApp(url, appUrl) || url.startsWith("blob:")) return { action: "allow" };
     open(url);
@@ -59,7 +59,7 @@ export function guardHome(page: WebContents, { uiUrl, appUrl }: { uiUrl: string;
 function guardPopup(popup: BrowserWindow, appUrl: string) {
   const page = popup.webContents;
   // Close the popup with the person's last window: on its own, it would be taken for the studio.
-  keepAside(popup);
+  excludeWindow(popup);
   const handOff = (url: string) => {
     refuse(url);
     // The current navigation must end before its window is closed.

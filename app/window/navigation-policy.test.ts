@@ -4,8 +4,8 @@ import {
   isAllowedInAppRedirect,
   isExternallyOpenable,
   isGatewayFailure,
-  isOwnLetter,
   isPopupInApp,
+  isStudioMailLink,
   isStudioSender,
 } from "./navigation-policy.ts";
 
@@ -48,7 +48,7 @@ test.each([
   ["mailto:hello@velmo.example?subject=Hi", `${UI}/startups/dashboard`, true],
   ["mailto:hello@velmo.example", "https://accounts.google.com/signin", false],
   ["tel:+911234", UI, false],
-])("%s from %s opens in the system's mail program: %s", (url, page, goes) => expect(isOwnLetter(url, page, UI)).toBe(goes));
+])("%s from %s opens in the system's mail program: %s", (url, page, goes) => expect(isStudioMailLink(url, page, UI)).toBe(goes));
 
 test("a gateway error counts only for a page of the application itself", () => {
   expect([502, 530, 500, 404].map((status) => isGatewayFailure("velmo://app/x", status, UI))).toEqual([true, true, false, false]);

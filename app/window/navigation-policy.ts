@@ -51,7 +51,7 @@ export function isExternallyOpenable(url: unknown): url is string {
 }
 
 /** Whether a URL is a `mailto:` link from the studio, which may open the person's mail program. Other pages may not do that. */
-export function isOwnLetter(url: string, pageUrl: string, uiUrl: string): boolean {
+export function isStudioMailLink(url: string, pageUrl: string, uiUrl: string): boolean {
   return parse(url)?.protocol === "mailto:" && sameOrigin(pageUrl, uiUrl);
 }
 

@@ -6,7 +6,7 @@ import { isGatewayFailure, isUiOrigin } from "./navigation-policy.ts";
 const ABORTED = -3;
 
 /** Timeout in ms for the studio's first response. A shorter one would interrupt a slow server. */
-const PATIENCE = 30_000;
+const RESPONSE_TIMEOUT = 30_000;
 
 /** Returns the path of the offline page in the folder of the main process's modules. */
 export const offlinePage = (folder: string) => join(folder, "chrome", "offline.html");
@@ -24,7 +24,7 @@ export function showOfflineWhenUnreachable(page: WebContents, { uiUrl, file }: {
     waiting = setTimeout(() => {
       // A URL that turned into a download leaves the page unchanged.
       if (!page.isDestroyed() && page.isLoadingMainFrame()) show({ reason: "server" });
-    }, PATIENCE);
+    }, RESPONSE_TIMEOUT);
   });
   page.on("did-fail-load", (_event, code, _description, address, isMainFrame) => {
     if (!isMainFrame || code === ABORTED) return;

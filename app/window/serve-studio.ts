@@ -14,7 +14,7 @@ export function serveBundledUi(
   forwarding.webRequest.onBeforeSendHeaders((details, callback) => {
     callback({ requestHeaders: forwardedServerHeaders(details.requestHeaders, uiUrl, studio.appUrl) });
   });
-  const forward = (request: Request, url: string) => sendOn(request, url, forwarding);
+  const forward = (request: Request, url: string) => forwardRequest(request, url, forwarding);
   partition.protocol.handle(BUNDLED_UI_SCHEME, createStudioHandler({ ...studio, forward }));
 }
 
@@ -43,7 +43,7 @@ export function signInCoworkersPages(
  * Forwards a request and streams the bodies in both directions. The host's `fetch` can't be used, because it rejects redirects that aren't
  * followed.
  */
-function sendOn(request: Request, url: string, through: Session): Promise<Response> {
+function forwardRequest(request: Request, url: string, through: Session): Promise<Response> {
   return new Promise((resolve, reject) => {
     const outgoing = net.request({ url, method: request.method, session: through, redirect: "manual" });
     for (const [name, value] of request.headers)

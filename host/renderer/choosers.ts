@@ -225,7 +225,7 @@ const CHOOSERS: Readonly<Record<string, (field: HTMLInputElement) => void>> = {
   color: chooseColour,
 };
 /** Width in pixels of the picker icon in date and time fields. A click elsewhere in the field is for typing. */
-const SIGN_WIDTH = 30;
+const PICKER_ICON_WIDTH = 30;
 
 const fieldOf = (event: Event) => {
   const [target] = event.composedPath();
@@ -256,7 +256,7 @@ addEventListener(
     const field = fieldOf(event);
     if (!event.isTrusted || !(field instanceof HTMLInputElement) || field.disabled || field.readOnly) return;
     const choose = CHOOSERS[field.type];
-    if (!choose || (field.type !== "color" && event.offsetX < field.clientWidth - SIGN_WIDTH)) return;
+    if (!choose || (field.type !== "color" && event.offsetX < field.clientWidth - PICKER_ICON_WIDTH)) return;
     event.preventDefault();
     choose(field);
   },

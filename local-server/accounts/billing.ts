@@ -11,13 +11,13 @@ import type {
   PlanRenewal,
   Purchase,
 } from "../../server-api/index.ts";
-import type { createTill, Goods } from "../payment-provider.ts";
+import type { createPaymentProvider, Goods } from "../payment-provider.ts";
 import { PublicError, UsageLimit } from "../public-error.ts";
 import type { createSettings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import type { Account } from "./accounts.ts";
 
-type Book = {
+type BillingRecord = {
   account_id: string;
   /** The paid plan, valid until `paid_until`. Null without one. */
   plan: string | null;
@@ -52,7 +52,11 @@ type Checkout = {
   at: number;
   state: "not_paid" | "paid" | "refunded";
 };
-type Collaborators = { store: Store; settings: ReturnType<typeof createSettings>; till: ReturnType<typeof createTill> };
+type Collaborators = {
+  store: Store;
+  settings: ReturnType<typeof createSettings>;
+  till: ReturnType<typeof createPaymentProvider>;
+};
 
 const DAY = 24 * 60 * 60_000;
 /** Duration in ms of a plan that doesn't renew. */
@@ -104,54 +108,59 @@ export function createBilling({ store, settings, till }: Collaborators) {
   const added = { subscription: "text", held: "text", held_until: "integer", held_as: "text", refund: "text" };
   for (const [name, type] of Object.entries(added)) store.addColumn("billing", name, type);
   store.addColumn("billing", "refunded_at", "integer not null default 0");
-  const save = (book: Book) => store.replace("billing", book);
+  const save = (book: BillingRecord) => store.replace("billing", book);
   /** When each account last cancelled its subscription. A payment that was pending at that time doesn't renew the plan. */
   const stopped = new Map<string, number>();
 
-  const bookOf = (accountId: string) =>
-    brought(accountId, store.get<Book>("select * from billing where account_id = ?", accountId));
+  const billingRecord = (accountId: string) =>
+    withDueChanges(accountId, store.get<BillingRecord>("select * from billing where account_id = ?", accountId));
   /** Applies everything that is due since the record was last read: renewals, expired plans, and daily and monthly resets. */
-  function brought(accountId: string, kept: Book | undefined): Book {
+  function withDueChanges(accountId: string, kept: BillingRecord | undefined): BillingRecord {
     const now = Date.now();
     const today = dayOf(now);
     const none = { plan: null, renews: 0, paid_until: 0, topup: 0, day: today, day_used: 0, month_used: 0, payer: null };
     const nothingHeld = { subscription: null, held: null, held_until: null, held_as: null, refund: null, refunded_at: 0 };
-    const book: Book = kept ?? { account_id: accountId, ...none, ...nothingHeld };
+    const book: BillingRecord = kept ?? { account_id: accountId, ...none, ...nothingHeld };
     while (book.plan && book.renews && book.paid_until <= now) book.paid_until = monthAfter(book.paid_until);
     if (book.paid_until <= now) Object.assign(book, { plan: null, renews: 0 });
-    if (book.held_until !== null && book.held_until <= now) hold(book, null);
+    if (book.held_until !== null && book.held_until <= now) overridePlan(book, null);
     if (book.refunded_at + REFUND_TOLD_FOR <= now) book.refund = null;
     if (book.day.slice(0, 7) !== today.slice(0, 7)) book.month_used = 0;
     if (book.day !== today) book.day_used = 0;
     book.day = today;
     return book;
   }
-  function hold(book: Book, held: string | null, until: number | null = null, as: Book["held_as"] = null) {
+  function overridePlan(
+    book: BillingRecord,
+    held: string | null,
+    until: number | null = null,
+    as: BillingRecord["held_as"] = null,
+  ) {
     Object.assign(book, { held, held_until: until, held_as: as });
   }
   const offer = (id: unknown) => settings().plans.find((plan) => plan.id === id);
-  const planOf = ({ held, plan }: Book) =>
+  const planOf = ({ held, plan }: BillingRecord) =>
     offer(held) ??
     offer(plan) ??
     offer(settings().plan) ?? { id: settings().plan, label: "Free", monthlyCredits: 0, dailyCredits: 0 };
 
   /** Tokens left of the plan, for the month and for today. */
-  function grantLeft(book: Book) {
+  function grantLeft(book: BillingRecord) {
     const { monthlyCredits, dailyCredits } = planOf(book);
     const month = Math.max(0, monthlyCredits - book.month_used);
     return { month, today: dailyCredits ? Math.min(month, Math.max(0, dailyCredits - book.day_used)) : month };
   }
-  const hasTokens = (book: Book, setAside = 0) =>
+  const hasTokens = (book: BillingRecord, setAside = 0) =>
     !settings().hostedAiLimitsEnabled || grantLeft(book).today + book.topup > setAside;
-  function subscribed({ renews, paid_until }: Book): PlanRenewal {
+  function subscribed({ renews, paid_until }: BillingRecord): PlanRenewal {
     const until = new Date(paid_until).toISOString();
     return {
       kind: "subscription",
       ...(renews ? { state: "renewing", renewsAt: until } : { state: "cancelling", endsAt: until }),
     };
   }
-  const isGiven = ({ held, held_as }: Book) => held_as !== null && Boolean(offer(held)?.pricePaise);
-  function renewalOf(book: Book): PlanRenewal | undefined {
+  const isGiven = ({ held, held_as }: BillingRecord) => held_as !== null && Boolean(offer(held)?.pricePaise);
+  function renewalOf(book: BillingRecord): PlanRenewal | undefined {
     const { plan, held, held_until, held_as } = book;
     if (held_as && isGiven(book))
       return { kind: held_as, ...(held_until !== null && { endsAt: new Date(held_until).toISOString() }) };
@@ -159,7 +168,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
     return !held && offer(settings().plan)?.pricePaise ? { kind: "manual" } : undefined;
   }
   function statusOf(accountId: string): BillingStatus {
-    const book = bookOf(accountId);
+    const book = billingRecord(accountId);
     const { id: plan, monthlyCredits, dailyCredits } = planOf(book);
     const renewal = renewalOf(book);
     return {
@@ -180,15 +189,15 @@ export function createBilling({ store, settings, till }: Collaborators) {
   }
   /** Stores the refund message: the person may have closed the page after reading that the payment was pending. */
   function tellRefund(accountId: string, refund: string) {
-    save({ ...bookOf(accountId), refund, refunded_at: Date.now() });
+    save({ ...billingRecord(accountId), refund, refunded_at: Date.now() });
   }
   /**
    * Creates the `deliver` callback of an order. It reads the account's record when the payment arrives, which may be long after the order.
    */
   const delivery =
-    (accountId: string, label: string, change: (book: Book, paidAt: number) => CheckoutResult): Goods["deliver"] =>
+    (accountId: string, label: string, change: (book: BillingRecord, paidAt: number) => CheckoutResult): Goods["deliver"] =>
     (paidAt, newer) => {
-      const book = bookOf(accountId);
+      const book = billingRecord(accountId);
       const result: CheckoutResult = newer
         ? {
             state: "failed",
@@ -218,7 +227,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
     return started;
   }
   /** The time until which the account already has the plan. A new purchase is added after it. */
-  const hasUntil = (book: Book, id: string) =>
+  const hasUntil = (book: BillingRecord, id: string) =>
     Math.max(
       Date.now(),
       book.plan === id ? book.paid_until : 0,
@@ -226,7 +235,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
     );
 
   /** Warns a person who is out of tokens if this plan adds none at once. */
-  function whatItAdds(book: Book, { id, label, monthlyCredits }: PlanOffer): string {
+  function purchaseWarning(book: BillingRecord, { id, label, monthlyCredits }: PlanOffer): string {
     const until = hasUntil(book, id);
     const later = until > Date.now() ? ` You have ${label} until ${dateInWords(until)}: what you pay for now begins then.` : "";
     const left = Math.max(0, monthlyCredits - book.month_used);
@@ -235,7 +244,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
   }
 
   /** Names the plans that a new plan replaces at once, and how many of their days are lost. */
-  function whatItEnds(book: Book, id: string): string {
+  function replacedPlansText(book: BillingRecord, id: string): string {
     const given = isGiven(book) ? [{ plan: offer(book.held), until: book.held_until }] : [];
     return [...given, { plan: offer(book.plan), until: book.paid_until }]
       .filter(({ plan }) => plan && plan.id !== id)
@@ -246,7 +255,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
       .join("");
   }
 
-  function subscriptionOf({ plan, renews, paid_until, subscription }: Book, last?: Checkout): AdminUser["subscription"] {
+  function subscriptionOf({ plan, renews, paid_until, subscription }: BillingRecord, last?: Checkout): AdminUser["subscription"] {
     if (plan) {
       const state = renews ? { state: "renewing", renewsAt: paid_until } : { state: "cancelling", endsAt: paid_until };
       return { id: subscription ?? "", plan: offer(plan)?.label ?? plan, ...state };
@@ -261,7 +270,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
     tellRefund,
     usageOf(accountId: string): AiTokenUsage {
       const { hostedAiLimitsEnabled, cloudflareLimitsEnabled, cloudflareAccounts } = settings();
-      const book = bookOf(accountId);
+      const book = billingRecord(accountId);
       const needsAccountSelection = cloudflareAccounts.length > 1 && !book.payer;
       const payer = cloudflareLimitsEnabled ? { connected: cloudflareAccounts.length > 0, needsAccountSelection } : {};
       if (!hostedAiLimitsEnabled) return { unlimited: true, hostedAiLimits: false, ...payer };
@@ -286,17 +295,17 @@ export function createBilling({ store, settings, till }: Collaborators) {
       return { plans: shown, topUp };
     },
 
-    hasTokens: (accountId: string) => hasTokens(bookOf(accountId)),
+    hasTokens: (accountId: string) => hasTokens(billingRecord(accountId)),
     purseOf: (accountId: string) => accountId,
     mayAsk(accountId: string, setAside: number) {
-      const book = bookOf(accountId);
+      const book = billingRecord(accountId);
       if (hasTokens(book, setAside)) return;
       // All collaborators of a shared chat see this message, so it names no account.
       throw new UsageLimit(grantLeft(book).month ? "Today’s AI tokens are used up." : "The AI tokens have run out.");
     },
     /** Deducts tokens from the plan first, then from bought ones. A response may use more than was left. */
     spend(accountId: string, tokens: number) {
-      const book = bookOf(accountId);
+      const book = billingRecord(accountId);
       const fromTopup = Math.min(book.topup, Math.max(0, tokens - grantLeft(book).today));
       book.topup -= fromTopup;
       book.day_used += tokens - fromTopup;
@@ -318,12 +327,12 @@ export function createBilling({ store, settings, till }: Collaborators) {
       const plan = billingEnabled && purchase?.kind === "plan" ? offer(purchase.plan) : undefined;
       if (!plan?.pricePaise) throw new PublicError("This server doesn’t sell that.");
       const { id, label, pricePaise } = plan;
-      const present = bookOf(accountId);
+      const present = billingRecord(accountId);
       if (present.plan === id && present.renews) throw new PublicError(`You have ${label} already. It renews by itself.`);
       if (present.held === id && present.held_until === null)
         throw new PublicError(`You have ${label} already, and it doesn’t end.`);
-      const replaced = whatItEnds(present, id);
-      const gain = whatItAdds(present, plan);
+      const replaced = replacedPlansText(present, id);
+      const gain = purchaseWarning(present, plan);
       if (!autoRenewPlans) {
         return begin(account, id, {
           amountPaise: pricePaise,
@@ -332,7 +341,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
           deliver: delivery(accountId, label, (book) => {
             const until = hasUntil(book, id) + BOUGHT_FOR;
             Object.assign(book, { plan: null, renews: 0, paid_until: 0 });
-            hold(book, id, until, "one_time");
+            overridePlan(book, id, until, "one_time");
             book.day_used = 0;
             return { state: "applied", message: `You’re on ${label} now.` };
           }),
@@ -351,13 +360,13 @@ export function createBilling({ store, settings, till }: Collaborators) {
           // Reset the day's usage: people buy a plan when they have run out of tokens.
           Object.assign(book, { plan: id, renews, paid_until: monthAfter(hasUntil(book, id)), day_used: 0 });
           // A paid plan replaces a granted one.
-          hold(book, null);
+          overridePlan(book, null);
           return { state: "applied", message: `You’re on ${label} now.` };
         }),
       });
     },
     cancel(accountId: string): CancelledPlan {
-      const book = bookOf(accountId);
+      const book = billingRecord(accountId);
       const wasRenewing = book.renews === 1;
       book.renews = 0;
       save(book);
@@ -382,18 +391,18 @@ export function createBilling({ store, settings, till }: Collaborators) {
     give(accountId: string, wanted: unknown, as: unknown, endsAt: unknown) {
       const plan = offer(wanted);
       if (!plan) throw new PublicError("This server has no such plan.");
-      const book = bookOf(accountId);
+      const book = billingRecord(accountId);
       const isPayment = as === "payment";
       const until = endsAt === null || endsAt === undefined ? null : Number(endsAt);
       if (plan.pricePaise === 0) {
         // The free plan applies until the subscription's next payment.
-        hold(book, plan.id, book.plan ? book.paid_until : null, "manual");
+        overridePlan(book, plan.id, book.plan ? book.paid_until : null, "manual");
       } else {
         if (isPayment && until === null) throw new PublicError("A recorded payment needs an end date, as a bought plan has.");
         if (until !== null && !(until > Date.now())) throw new PublicError("The end date has to be in the future.");
         if (until !== null && until > Date.now() + LONGEST_HELD)
           throw new PublicError("The end date can be at most three years away.");
-        hold(book, plan.id, until, isPayment ? "one_time" : "manual");
+        overridePlan(book, plan.id, until, isPayment ? "one_time" : "manual");
       }
       save(book);
       const { held, held_until } = book;
@@ -406,13 +415,13 @@ export function createBilling({ store, settings, till }: Collaborators) {
       AdminUser,
       "plan" | "payment" | "subscription" | "renewal" | "lastCheckoutAt" | "dailyAiRequests" | "dailyAiLimit"
     > {
-      const books = new Map(store.all<Book>("select * from billing").map((book) => [book.account_id, book]));
+      const books = new Map(store.all<BillingRecord>("select * from billing").map((book) => [book.account_id, book]));
       const started = new Map<string, Checkout>();
       for (const checkout of store.all<Checkout>("select * from checkouts"))
         started.set(`${checkout.account_id} ${checkout.recurring}`, checkout);
       const { hostedAiLimitsEnabled } = settings();
       return (accountId) => {
-        const book = brought(accountId, books.get(accountId));
+        const book = withDueChanges(accountId, books.get(accountId));
         const { label, monthlyCredits } = planOf(book);
         const payment = started.get(`${accountId} 0`);
         const order = started.get(`${accountId} 1`);
@@ -433,7 +442,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
     choosePayer(accountId: string, payer: unknown) {
       const account = settings().cloudflareAccounts.find((item) => item.accountId === payer);
       if (!account) throw new PublicError("Your connection doesn’t reach this account. Choose another one.");
-      save({ ...bookOf(accountId), payer: account.accountId });
+      save({ ...billingRecord(accountId), payer: account.accountId });
     },
   };
 }

@@ -10,7 +10,7 @@ import type { Accounts } from "./accounts.ts";
 
 const LIFETIME = 10 * 60_000;
 /** The only allowed redirect target: the application's own URL. Prevents open redirects. */
-const BACK_TO_THE_APPLICATION = "velmo://auth-complete";
+const APPLICATION_URL = "velmo://auth-complete";
 
 type Login = {
   vendor: { vendorId: string; displayName: string };
@@ -60,7 +60,7 @@ export function createOutsideLogin(accounts: Accounts, settings: () => Settings,
       // Prevents an unhandled rejection if no client is waiting.
       waiting.catch(() => {});
       const login: Login = { vendor, claim, expires: Date.now() + LIFETIME, token: null, waiting, finish, fail };
-      if (options.completionRedirect === BACK_TO_THE_APPLICATION) login.back = BACK_TO_THE_APPLICATION;
+      if (options.completionRedirect === APPLICATION_URL) login.back = APPLICATION_URL;
       open(key);
       logins.set(key, login);
       return {

@@ -1,6 +1,6 @@
 import { formatList } from "../../app/common/format-list.ts";
 import type { Bindings } from "../apps/bindings.ts";
-import type { createTill } from "../payment-provider.ts";
+import type { createPaymentProvider } from "../payment-provider.ts";
 import { PublicError } from "../public-error.ts";
 import type { Sites } from "../sites/sites.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
@@ -12,7 +12,7 @@ type Collaborators = {
   accounts: Pick<Accounts, "remove">;
   billing: Pick<ReturnType<typeof createBilling>, "cancel">;
   teams: Pick<ReturnType<typeof createTeams>, "leaveAll" | "inheritanceOf">;
-  till: Pick<ReturnType<typeof createTill>, "forget">;
+  till: Pick<ReturnType<typeof createPaymentProvider>, "forget">;
   workspaces: Pick<Workspaces, "list" | "ownedBy" | "sharing">;
   bindings: Pick<Bindings, "appsThrough">;
   sites: Pick<Sites, "namesIn">;

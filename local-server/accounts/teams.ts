@@ -5,8 +5,8 @@ import { pluralize } from "../../app/common/pluralize.ts";
 import { sha256 } from "../../app/common/sha256.ts";
 import type { AiTokenUsage, JoinedOrg, OrgDetail, OrgInvitation, OrgList, OrgRole, OrgSummary } from "../../server-api/index.ts";
 import type { Allowance } from "../models/ai.ts";
-import { cameFrom, linkBack, sendPage } from "../pages.ts";
-import type { createTill } from "../payment-provider.ts";
+import { linkBack, refererUrl, sendPage } from "../pages.ts";
+import type { createPaymentProvider } from "../payment-provider.ts";
 import { PublicError, UsageLimit } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
@@ -33,7 +33,7 @@ type Collaborators = {
   store: Store;
   settings: () => Settings;
   ownUrl: string;
-  till: Pick<ReturnType<typeof createTill>, "start">;
+  till: Pick<ReturnType<typeof createPaymentProvider>, "start">;
   /** The personal allowance of accounts. */
   allowance: Allowance & { usageOf: (accountId: string) => AiTokenUsage; hasTokens: (accountId: string) => boolean };
   tellRefund: (accountId: string, sentence: string) => void;
@@ -482,7 +482,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       const team = open && store.get<Team>("select * from teams where id = ?", open.teamId);
       if (!team || !decides(open.accountId, team.id))
         return sendPage(response, { title: "This page is closed", body: "<p>Open it again in Velmo.</p>" });
-      open.back = cameFrom(request, ownUrl) ?? open.back;
+      open.back = refererUrl(request, ownUrl) ?? open.back;
       if (request.method === "POST") endRenewal(team.id);
       const now = find(team.id);
       const { name, renews } = now;

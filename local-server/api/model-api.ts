@@ -19,7 +19,7 @@ const DROPPED = ["n", "models", "route", "provider", "plugins", "stream_options"
 const MODELS_OFF = "The models are off until whoever runs this server sees to it.";
 
 /** One entry point of the API: which keys it accepts, and who pays. */
-type Door = {
+type EntryPoint = {
   kind: KeyKind;
   /** Throws if the account may not use the API now. */
   admit?: (accountId: string) => void;
@@ -31,7 +31,7 @@ type Door = {
 
 /** The models as an HTTP API for people's own programs, in the formats of existing clients. */
 export function createModelApi({ ai, keys }: { ai: Ai; keys: ApiKeys }) {
-  function accountOf(request: IncomingMessage, { kind, admit }: Door): string {
+  function accountOf(request: IncomingMessage, { kind, admit }: EntryPoint): string {
     const key = keyIn(request);
     if (!key) throw new ApiFailure(401, "Missing API key.");
     const accountId = keys.ownerOf(key, kind);
@@ -48,7 +48,13 @@ export function createModelApi({ ai, keys }: { ai: Ai; keys: ApiKeys }) {
     return model;
   }
 
-  async function complete(door: Door, format: ApiFormat, accountId: string, request: IncomingMessage, response: ServerResponse) {
+  async function complete(
+    door: EntryPoint,
+    format: ApiFormat,
+    accountId: string,
+    request: IncomingMessage,
+    response: ServerResponse,
+  ) {
     const sent = await bodyOf(request);
     const asked = format === "anthropic" ? chatRequestOf(sent) : sent;
     if (!Array.isArray(asked.messages) || !asked.messages.length)
@@ -81,7 +87,7 @@ export function createModelApi({ ai, keys }: { ai: Ai; keys: ApiKeys }) {
     }
   }
 
-  return async function answer(door: Door, path: string, request: IncomingMessage, response: ServerResponse) {
+  return async function answer(door: EntryPoint, path: string, request: IncomingMessage, response: ServerResponse) {
     const { method, headers } = request;
     response.setHeader("access-control-allow-origin", "*");
     const speaksAnthropic = path === "messages" || (path !== "chat/completions" && "anthropic-version" in headers);

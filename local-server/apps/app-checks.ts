@@ -3,9 +3,9 @@ import type { VerificationReport } from "../../server-api/index.ts";
 import type { Chats } from "../chats/chats.ts";
 
 /** Timeout in ms. A page takes at most 18 seconds for the check and a few to load. Older pages don't support checks and never respond. */
-const PATIENCE_MS = 30_000;
+const CHECK_TIMEOUT_MS = 30_000;
 /** How long in ms to wait for a page to open or reconnect if none is subscribed. */
-const COMING_MS = 5_000;
+const PAGE_WAIT_MS = 5_000;
 
 export type AppChecks = ReturnType<typeof createAppChecks>;
 
@@ -19,7 +19,10 @@ export function createAppChecks(chats: Chats) {
       const key = `${workspaceId}/${chatId}/${requestId}`;
       const answer = new Promise<VerificationReport | null>((resolve) => open.set(key, resolve));
       const giveUp = () => open.get(key)?.(null);
-      const timers = [setTimeout(giveUp, PATIENCE_MS), setTimeout(() => chats.isFollowed(workspaceId) || giveUp(), COMING_MS)];
+      const timers = [
+        setTimeout(giveUp, CHECK_TIMEOUT_MS),
+        setTimeout(() => chats.isFollowed(workspaceId) || giveUp(), PAGE_WAIT_MS),
+      ];
       signal.addEventListener("abort", giveUp, { once: true });
       chats.stream(workspaceId, chatId, { type: "verifyApp", requestId, brimloId });
       try {

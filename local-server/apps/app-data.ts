@@ -77,7 +77,7 @@ const MAX_KEPT_BYTES = 300 * 1024 * 1024;
 /** Who causes an app to store data: a person, an agent, or the app itself, for example when it starts. */
 export type Doer = "person" | "agent" | "app";
 /** The markers and comparison files that matched the data before this call. They are updated after it. */
-type Fitting = { doer: Doer; marks: Mark[]; files: string[] };
+type MatchingMarkers = { doer: Doer; marks: Mark[]; files: string[] };
 const OTHERS: Record<Doer, Mark[]> = { person: [], agent: [NO_PERSONS], app: [NOBODYS, NO_PERSONS] };
 
 function namesIn(path: string): string[] {
@@ -135,10 +135,10 @@ export function createAppData(folder: string) {
   const folderOf = (branch: Branch) => join(rootOf(branch), nameOf(branch));
   const acceptedOf = (app: App) => folderOf({ ...app, chatId: null });
   /** Running calls that may store data, and whether a person used the same data at the same time. */
-  const doings = new Set<{ own: string; isPersons: boolean; isBesidePerson: boolean; fitting?: Fitting }>();
+  const runningCalls = new Set<{ own: string; isPersons: boolean; isBesidePerson: boolean; fitting?: MatchingMarkers }>();
 
   /** The comparison files that match this state. */
-  const knowing = (app: App, state: string) =>
+  const matchingFiles = (app: App, state: string) =>
     namesIn(rootOf(app)).flatMap((name) => {
       const file = join(rootOf(app), name, OTHER);
       return says(file, state) ? [file] : [];
@@ -146,15 +146,15 @@ export function createAppData(folder: string) {
   /** For each folder, the last task in the queue of tasks that read or open its databases. */
   const turns = new Map<string, Promise<void>>();
   /** Queues the work by folder: an app fails to start while its databases are being read. Reading is safe once it is running. */
-  function inTurn<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
+  function queueByFolder<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
     const done = (turns.get(path) ?? Promise.resolve()).then(work);
     const free = () => void (turns.get(path) === over && turns.delete(path));
     const over: Promise<void> = done.then(free, free);
     turns.set(path, over);
     return done;
   }
-  const copyFrom = (path: string, to: string) => inTurn(path, () => copyStored(join(path, SUBFOLDER), to));
-  const digestOf = (path: string) => inTurn(path, () => lookAtStored(join(path, SUBFOLDER), join(dirname(path), LOOK)));
+  const copyFrom = (path: string, to: string) => queueByFolder(path, () => copyStored(join(path, SUBFOLDER), to));
+  const digestOf = (path: string) => queueByFolder(path, () => lookAtStored(join(path, SUBFOLDER), join(dirname(path), LOOK)));
   /** Creates a chat's data as a new copy of the accepted data. */
   async function copyAccepted(branch: Branch, own: string) {
     const accepted = acceptedOf(branch);
@@ -192,13 +192,13 @@ export function createAppData(folder: string) {
     return existsSync(place) && !existsSync(join(place, CLEARED));
   };
   /** The versions of all backups, newest first. */
-  const keptOf = (app: App): number[] =>
+  const backupVersions = (app: App): number[] =>
     namesIn(rootOf(app))
       .flatMap((name) => (name.startsWith(KEPT) && has(app, name) ? [Number(name.slice(KEPT.length))] : []))
       .sort((one, other) => other - one);
   /** The backups made before people's changes, newest first. */
-  const visitsOf = (app: App) =>
-    keptOf(app)
+  const changeBackups = (app: App) =>
+    backupVersions(app)
       .filter((version) => version < 0)
       .map((version) => ({ place: join(rootOf(app), `${KEPT}${version}`), age: Date.now() + version }))
       .sort((one, other) => one.age - other.age);
@@ -206,9 +206,9 @@ export function createAppData(folder: string) {
    * Deletes such backups above the limits, either those marked with `WORDS_STAYED` or the others. The older the backups, the larger the
    * gaps between the remaining ones.
    */
-  function thinOut(app: App, wordsStayed: boolean) {
+  function pruneBackups(app: App, wordsStayed: boolean) {
     const most = wordsStayed ? MAX_WORDS_STAYED : MAX_KEPT;
-    const left = visitsOf(app)
+    const left = changeBackups(app)
       .filter(({ place }) => existsSync(join(place, WORDS_STAYED)) === wordsStayed)
       .map((copy) => ({ ...copy, bytes: sizeOf(copy.place) }));
     const isTooMuch = () => left.length > most || left.reduce((sum, { bytes }) => sum + bytes, 0) > MAX_KEPT_BYTES;
@@ -221,7 +221,7 @@ export function createAppData(folder: string) {
   }
   /** The backups that contain more than the app's initial data. */
   const enteredOf = (app: App): number[] =>
-    keptOf(app).filter((version) => {
+    backupVersions(app).filter((version) => {
       const place = join(rootOf(app), `${KEPT}${version}`);
       return isEntered(place, NOBODYS) || existsSync(join(place, COPIED));
     });
@@ -230,7 +230,7 @@ export function createAppData(folder: string) {
     const place = join(rootOf(branch), name);
     const source = existsSync(join(place, SOURCE)) ? readFileSync(join(place, SOURCE), "utf8") : "";
     const beside = source && has(branch, source) ? join(rootOf(branch), source) : folderOf(branch);
-    return inTurn(beside, () => addedSince(join(place, SUBFOLDER), join(beside, SUBFOLDER)));
+    return queueByFolder(beside, () => addedSince(join(place, SUBFOLDER), join(beside, SUBFOLDER)));
   };
 
   return {
@@ -250,7 +250,7 @@ export function createAppData(folder: string) {
     async fits(app: App, name: string, other: string): Promise<boolean> {
       const [place, beside] = [name, other].map((each) => join(rootOf(app), each, SUBFOLDER)) as [string, string];
       if (existsSync(join(rootOf(app), name, CLEARED))) return true;
-      return existsSync(place) && (await inTurn(dirname(beside), () => fitsBeside(place, beside)));
+      return existsSync(place) && (await queueByFolder(dirname(beside), () => fitsBeside(place, beside)));
     },
     /** Whether there may be backups to list. Doesn't read the databases, because that would delay opening the app. */
     maySetAside: (app: App): boolean => enteredOf(app).length > 0,
@@ -268,7 +268,7 @@ export function createAppData(folder: string) {
     /** Deletes old backups that contain nothing entered by a person, or nothing that the accepted data lacks. */
     async clearOld(app: App) {
       let bytes = 0;
-      const versions = keptOf(app).filter((version) => version > 0);
+      const versions = backupVersions(app).filter((version) => version > 0);
       for (const [index, version] of versions.entries()) {
         const name = `${KEPT}${version}`;
         const place = join(rootOf(app), name);
@@ -299,19 +299,19 @@ export function createAppData(folder: string) {
       while (existsSync(join(rootOf(app), `${KEPT}${-time}`))) time++;
       writeFileSync(join(place, ABOUT), JSON.stringify({ time, by } satisfies About));
       renameSync(place, join(rootOf(app), `${KEPT}${-time}`));
-      thinOut(app, false);
+      pruneBackups(app, false);
     },
     /**
      * Compares the two newest such backups. Marks the older one with `WORDS_STAYED` if no text or row was removed, so that it is deleted
      * earlier.
      */
     async compareVisits(app: App) {
-      const [next, last] = visitsOf(app);
+      const [next, last] = changeBackups(app);
       if (!next || !last) return;
       const { texts, isLarger } = await addedSince(join(last.place, SUBFOLDER), join(next.place, SUBFOLDER));
       if (texts.length || isLarger || !existsSync(last.place)) return;
       writeFileSync(join(last.place, WORDS_STAYED), "");
-      thinOut(app, true);
+      pruneBackups(app, true);
     },
     /** The digest of the code that last used this data. Null if none did. */
     programOf(app: App, name: string): string | null {
@@ -320,7 +320,7 @@ export function createAppData(folder: string) {
     },
     /** Starts an app's process on the data of this version. */
     async startOn<Started>(branch: Branch, program: string, start: () => Promise<Started>): Promise<Started> {
-      return inTurn(folderOf(branch), () => {
+      return queueByFolder(folderOf(branch), () => {
         // Store the digest before the start: code that fails may have changed the data too.
         mkdirSync(folderOf(branch), { recursive: true, mode: 0o700 });
         writeFileSync(join(folderOf(branch), PROGRAM), program);
@@ -368,8 +368,8 @@ export function createAppData(folder: string) {
       const own = folderOf(branch);
       const isPersons = doer === "person";
       if (isPersons && !isGiven) return work();
-      const beside = [...doings].filter((other) => other.own === own);
-      const fitting: Fitting = { doer, marks: [], files: [] };
+      const beside = [...runningCalls].filter((other) => other.own === own);
+      const fitting: MatchingMarkers = { doer, marks: [], files: [] };
       if (!isPersons) {
         const state = stateOf(own);
         // Parallel calls, for example of two pages that open at the same time, see each other's partial changes.
@@ -378,16 +378,16 @@ export function createAppData(folder: string) {
           !state || says(join(own, mark), state) || others.some(({ marks }) => marks.includes(mark));
         fitting.marks = MARKS.filter(isFitting);
         // Data from before a chat's steps is only compared to find changes by people. So changes by agents update these files too.
-        const known = knowing(branch, state).filter((file) => doer === "app" || basename(dirname(file)).startsWith(STEP));
+        const known = matchingFiles(branch, state).filter((file) => doer === "app" || basename(dirname(file)).startsWith(STEP));
         fitting.files = [...new Set([...known, ...others.flatMap(({ files }) => files)])];
       }
       const doing = { own, isPersons, isBesidePerson: beside.some((other) => other.isPersons), fitting };
       if (isPersons) for (const other of beside) other.isBesidePerson = true;
-      doings.add(doing);
+      runningCalls.add(doing);
       try {
         return await work();
       } finally {
-        doings.delete(doing);
+        runningCalls.delete(doing);
         // Changes during a person's call may be theirs, so they don't update the markers. The data may have been deleted in the meantime.
         if (!isPersons && !doing.isBesidePerson && existsSync(own)) {
           for (const mark of OTHERS[by()]) if (fitting.marks.includes(mark)) setMark(own, mark);
@@ -397,7 +397,7 @@ export function createAppData(folder: string) {
     },
     /** Whether data entered by people would be lost if the chat's data, or with `inAll` all data of the app, were deleted. */
     holdsEntries(branch: Branch, inAll = false): boolean {
-      const others = inAll ? ["accepted", ...keptOf(branch).map((version) => `${KEPT}${version}`)] : [];
+      const others = inAll ? ["accepted", ...backupVersions(branch).map((version) => `${KEPT}${version}`)] : [];
       return [nameOf(branch), ...others].some((name) => isEntered(join(rootOf(branch), name), NO_PERSONS));
     },
 
@@ -447,18 +447,18 @@ export function createAppData(folder: string) {
     async addedToOther(app: App, name: string, other: string): Promise<string[]> {
       const [place, beside] = [join(rootOf(app), name), join(rootOf(app), other)];
       const then = join(place, existsSync(join(place, THEN)) ? THEN : SUBFOLDER);
-      return (await inTurn(beside, () => addedSince(join(beside, SUBFOLDER), then))).texts;
+      return (await queueByFolder(beside, () => addedSince(join(beside, SUBFOLDER), then))).texts;
     },
     /** Runs work that can query whether a person has used this version's data since the work began. */
     async besidePeople<Result>(branch: Branch, work: (isBesidePerson: () => boolean) => Promise<Result>): Promise<Result> {
       const own = folderOf(branch);
-      const isBesidePerson = [...doings].some((other) => other.own === own && other.isPersons);
+      const isBesidePerson = [...runningCalls].some((other) => other.own === own && other.isPersons);
       const doing = { own, isPersons: false, isBesidePerson };
-      doings.add(doing);
+      runningCalls.add(doing);
       try {
         return await work(() => doing.isBesidePerson);
       } finally {
-        doings.delete(doing);
+        runningCalls.delete(doing);
       }
     },
     /** Copies the chat's data before an answer first changes this version of the app. The copy belongs to that position in the chat. */
@@ -530,7 +530,7 @@ export function createAppData(folder: string) {
       return namesIn(folder).flatMap((workspaceId) =>
         namesIn(join(folder, workspaceId)).flatMap((name) => {
           const app = { workspaceId, brimloId: Number(name) };
-          return keptOf(app).flatMap((version) => {
+          return backupVersions(app).flatMap((version) => {
             const { chat, own = null } = readJson<Untold>(join(rootOf(app), `${KEPT}${version}`, UNTOLD));
             return chat === undefined ? [] : [{ branch: { ...app, chatId: own }, chat, version }];
           });

@@ -4,10 +4,10 @@ import type { BrimloConnection } from "../../server-api/index.ts";
 import { PublicError } from "../public-error.ts";
 import type { Branch, Doer } from "./app-data.ts";
 import type { IdempotencyCache } from "./idempotency-cache.ts";
-import { lendUntil, whyEnded } from "./revocable.ts";
+import { accessEndedError, createRevocableStub } from "./revocable.ts";
 import type { Caller, RunningApps } from "./running-apps.ts";
 
-export type Lending = {
+export type AppAccess = {
   keep: RunningApps["keep"];
   /**
    * Calls a method of the app. `over` is called at the end with whether the app may have changed something: its data, or an external
@@ -31,7 +31,7 @@ const OPENING_MS = 1_000;
 
 /** An RPC object with the methods of the app, whichever process runs it now. Stops working when `ended` aborts. */
 export function createAppProxy(
-  lending: Lending,
+  lending: AppAccess,
   branch: Branch,
   branchNow: () => Promise<Branch>,
   ended: AbortSignal,
@@ -64,9 +64,9 @@ export function createAppProxy(
       }
     }
   }
-  const app = lendUntil(ended, new App());
+  const app = createRevocableStub(ended, new App());
   async function call(name: string, values: unknown[], key?: string) {
-    if (ended.aborted) throw whyEnded(ended);
+    if (ended.aborted) throw accessEndedError(ended);
     const now = await branchNow();
     if (now.chatId !== branch.chatId && !isReleased) {
       release();

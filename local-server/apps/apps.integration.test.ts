@@ -6,7 +6,7 @@ import { RpcTarget } from "capnweb";
 import { expect, test, vi } from "vitest";
 import * as Y from "yjs";
 import type { ChatMessage, ChatStreamEvent } from "../../server-api/index.ts";
-import { accept, begin, Copy, call, copyOf, names, undo, write } from "../../tests/scripted-workspace.ts";
+import { accept, begin, Copy, call, names, subscribeToCopy, undo, write } from "../../tests/scripted-workspace.ts";
 import { idle, writeApp } from "../testing.ts";
 
 // Each app starts a process, which is slow on a busy machine.
@@ -228,7 +228,7 @@ test("data entered in a chat's version survives when its code is reverted, and a
   expect(await names(workspace, app)).toEqual(["Ann", "Eve"]);
 
   // The same, with manual edits that cancel each other out.
-  const { document } = await copyOf(workspace);
+  const { document } = await subscribeToCopy(workspace);
   const text = document.getMap<Y.Text>(String(app)).get("name.txt")!;
   for (const edit of [() => text.insert(0, "x"), () => text.delete(0, 1)]) {
     const before = Y.encodeStateVector(document);

@@ -4,11 +4,11 @@ import { STALE_PAGE_ERROR } from "../../app/common/stale-page-error.ts";
 import type { BrimloConnection, ConsoleLogEntry, ConsoleLogListener, UiBundle, Workpiece } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
-import { Audiences, say } from "../listeners.ts";
+import { ListenersByTopic, releaseCall } from "../listeners.ts";
 import { PublicError } from "../public-error.ts";
 import { connectionsIn } from "./app-connections.ts";
 import type { AppData, Branch, Doer } from "./app-data.ts";
-import { callable, createAppProxy, type Lending } from "./app-proxy.ts";
+import { type AppAccess, callable, createAppProxy } from "./app-proxy.ts";
 import { type Brimlos, isFolderSite } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
@@ -64,7 +64,7 @@ export function createApps({
 }: Collaborators) {
   data.tidyUp(codeStore.newestVersion);
   const bundle = createPageBundles();
-  const logs = new Audiences<RpcStub<ConsoleLogListener>>();
+  const logs = new ListenersByTopic<RpcStub<ConsoleLogListener>>();
 
   function filesOfBranch({ workspaceId, brimloId, chatId }: Branch) {
     const files = chatId === null ? codeStore.accepted(workspaceId).files : filesOf(codeStore.branch(workspaceId, chatId));
@@ -101,7 +101,7 @@ export function createApps({
     return [{ ...branch, title: brimlos.get(branch.workspaceId, branch.brimloId).title }, id];
   }
   function log(workspaceId: string, chatId: number | null, entries: ConsoleLogEntry[]) {
-    logs.of(workspaceId).tell((listener) => say(listener.event(chatId, entries)));
+    logs.of(workspaceId).tell((listener) => releaseCall(listener.event(chatId, entries)));
   }
 
   const { whileVisited, endVisit } = createDataCheckpoints(data, brimlos.tellAgain);
@@ -164,7 +164,7 @@ export function createApps({
   const onceFor = (app: Workpiece) => (readingMethods(app) ? undefined : once(app.id));
   /** Calls the app. Returns the result first, then checks whether the call changed the app's data. */
   const callAs =
-    (person: Visitor, app: Workpiece): Lending["call"] =>
+    (person: Visitor, app: Workpiece): AppAccess["call"] =>
     (branch, name, values, doer, caller, pageVersion, over) =>
       new Promise((answer, fail) => {
         let isChanged = false;
@@ -285,7 +285,7 @@ export function createApps({
       const app = brimlos.get(workspaceId, brimloId);
       const allowed = readingMethods(app);
       const callApp = callAs(STRANGER, app);
-      const call: Lending["call"] = async (branch, name, ...rest) => {
+      const call: AppAccess["call"] = async (branch, name, ...rest) => {
         if (allowed && !allowed.includes(name)) throw new PublicError("Visitors can only read this.");
         return callApp(branch, name, ...rest);
       };

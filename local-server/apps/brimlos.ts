@@ -1,8 +1,8 @@
 import type { RpcStub } from "capnweb";
 import type { OutputKind, Workpiece, WorkpiecesListener, WorkspaceRole } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
-import { Audiences, say } from "../listeners.ts";
-import { PublicError, WorkspaceRefusal } from "../public-error.ts";
+import { ListenersByTopic, releaseCall } from "../listeners.ts";
+import { PublicError, WorkspaceAccessError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import { keptKind } from "../workspaces/output-formats.ts";
 import type { Branch } from "./app-data.ts";
@@ -44,7 +44,7 @@ export function createBrimlos(store: Store) {
     output text
   )`);
   store.addColumn("brimlos", "code_version", "integer not null default 0");
-  const audiences = new Audiences<Listener>();
+  const audiences = new ListenersByTopic<Listener>();
 
   /** Notifies subscribed pages. People with the role "use" aren't told about proposed apps. */
   function tell(workspaceId: string, each: (listener: Listener) => void, proposed = false) {
@@ -53,11 +53,11 @@ export function createBrimlos(store: Store) {
   }
   function tellOf(row: Row) {
     const entry = workpiece(row);
-    tell(row.workspace_id, (listener) => say(listener.entry(entry)), row.chat_id !== null);
+    tell(row.workspace_id, (listener) => releaseCall(listener.entry(entry)), row.chat_id !== null);
   }
   function find(workspaceId: string, id: unknown): Row {
     const row = store.get<Row>("select * from brimlos where workspace_id = ? and id = ?", workspaceId, Number(id));
-    if (!row) throw new WorkspaceRefusal("This app doesn’t exist, or it was deleted.", "BRIMLO_NOT_FOUND");
+    if (!row) throw new WorkspaceAccessError("This app doesn’t exist, or it was deleted.", "BRIMLO_NOT_FOUND");
     return row;
   }
   const rows = (workspaceId: string) => store.all<Row>("select * from brimlos where workspace_id = ? order by id", workspaceId);
@@ -114,19 +114,20 @@ export function createBrimlos(store: Store) {
       for (const id of ids) {
         store.run("update brimlos set chat_id = ? where id = ?", chatId, id);
         tellOf(find(workspaceId, id));
-        store.afterwards(() => audiences.of(`${workspaceId}/use`).tell((listener) => say(listener.removed(id))));
+        store.afterwards(() => audiences.of(`${workspaceId}/use`).tell((listener) => releaseCall(listener.removed(id))));
       }
     },
     remove(workspaceId: string, ids: number[]) {
       for (const id of ids) {
         if (store.run("delete from brimlos where workspace_id = ? and id = ?", workspaceId, id))
-          tell(workspaceId, (listener) => say(listener.removed(id)));
+          tell(workspaceId, (listener) => releaseCall(listener.removed(id)));
       }
     },
     subscribe({ signal }: Session, workspaceId: string, role: WorkspaceRole, listener: Listener) {
       return audiences.of(`${workspaceId}/${role}`).add(listener, signal, (newcomer) => {
-        for (const row of rows(workspaceId)) if (role === "build" || row.chat_id === null) say(newcomer.entry(workpiece(row)));
-        say(newcomer.ready());
+        for (const row of rows(workspaceId))
+          if (role === "build" || row.chat_id === null) releaseCall(newcomer.entry(workpiece(row)));
+        releaseCall(newcomer.ready());
       });
     },
   };

@@ -5,7 +5,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import * as Y from "yjs";
 import type { Workpiece } from "../../server-api/index.ts";
 import type { ToolCall } from "../../tests/model-server.ts";
-import { accept, begin, type Copy, call, copyOf, undo, write } from "../../tests/scripted-workspace.ts";
+import { accept, begin, type Copy, call, subscribeToCopy, undo, write } from "../../tests/scripted-workspace.ts";
 import { idle } from "../testing.ts";
 import { changeOf, documentOf } from "./document.ts";
 
@@ -18,7 +18,7 @@ test("changes are accepted, discarded and undone as the chat shows", async () =>
   const id = await app.getId();
   await write(workspace, id, { "a.txt": "one" });
   const textOf = async (name: string) => {
-    return (await copyOf(workspace)).document.getMap<Y.Text>(String(id)).get(name)?.toString();
+    return (await subscribeToCopy(workspace)).document.getMap<Y.Text>(String(id)).get(name)?.toString();
   };
   const change = async (text: string, ...more: ToolCall[]) => {
     const file = { brimlo: "Notes", filename: "a.txt" };
@@ -92,7 +92,7 @@ test("a conflict is resolved if the agent was asked to combine two edits and fin
   await expect(accept(workspace, second)).rejects.toThrow("Merge conflict: ");
   await combine();
   await accept(workspace, second);
-  expect((await copyOf(workspace)).document.getMap(String(app)).toJSON()).toEqual({ "a.txt": "1\n2\n3\n" });
+  expect((await subscribeToCopy(workspace)).document.getMap(String(app)).toJSON()).toEqual({ "a.txt": "1\n2\n3\n" });
 });
 
 test("undone changes are proposed in their chat again, and files with pending changes can't be undone", async () => {
@@ -105,7 +105,7 @@ test("undone changes are proposed in their chat again, and files with pending ch
   await accept(workspace, chat);
   const { defaultBrimloId: id = 0 } = await workspace.getMetadata();
   const code = async () => {
-    return (await copyOf(workspace)).document.getMap(String(id)).toJSON();
+    return (await subscribeToCopy(workspace)).document.getMap(String(id)).toJSON();
   };
 
   // Another chat changes the same files, first as unsaved edits, then as proposed changes.
@@ -160,9 +160,10 @@ test("undone changes are proposed in their chat again, and files with pending ch
 test("conflicts are reported until they are accepted explicitly, and then all changes are included", async () => {
   const { model, workspace } = await begin();
   const app = await (await workspace.createBrimlo("Notes")).getId();
-  const text = async (name: string) => (await copyOf(workspace)).document.getMap<Y.Text>(String(app)).get(name)?.toString();
+  const text = async (name: string) =>
+    (await subscribeToCopy(workspace)).document.getMap<Y.Text>(String(app)).get(name)?.toString();
   const append = async (name: string, more: string, chat?: number) => {
-    const { document } = await copyOf(workspace, chat);
+    const { document } = await subscribeToCopy(workspace, chat);
     const before = Y.encodeStateVector(document);
     const file = document.getMap<Y.Text>(String(app)).get(name)!;
     file.insert(file.length, more);
@@ -193,7 +194,7 @@ test("edits in a file that another person deletes cause a question, and are pres
   await write(workspace, app, { "a.txt": "one", "b.txt": "two" });
   const chat = await workspace.newChat("By hand", null);
   const change = async (how: (files: Y.Map<Y.Text>) => void, place?: number) => {
-    const { document } = await copyOf(workspace);
+    const { document } = await subscribeToCopy(workspace);
     const before = Y.encodeStateVector(document);
     how(document.getMap<Y.Text>(String(app)));
     await workspace.updateCode(Y.encodeStateAsUpdate(document, before), place);
@@ -203,7 +204,7 @@ test("edits in a file that another person deletes cause a question, and are pres
   await expect(accept(workspace, chat, { includeDraft: true })).rejects.toThrow("a.txt of “Notes”");
   await accept(workspace, chat, { includeDraft: true, acceptConflicts: true });
   const files = { "a.txt": "one and mine", "b.txt": "two" };
-  expect((await copyOf(workspace)).document.getMap(String(app)).toJSON()).toEqual(files);
+  expect((await subscribeToCopy(workspace)).document.getMap(String(app)).toJSON()).toEqual(files);
 });
 
 test("text written in one chat survives if another chat deletes or replaces its file", async () => {
@@ -225,7 +226,7 @@ test("text written in one chat survives if another chat deletes or replaces its 
   ];
   await accept(workspace, cleaning);
   // Another person renames the style sheet and creates a new one under its old name.
-  const { document } = await copyOf(workspace);
+  const { document } = await subscribeToCopy(workspace);
   const before = Y.encodeStateVector(document);
   const files = document.getMap<Y.Text>(String(app));
   files.set("old.css", new Y.Text(files.get("new.css")!.toString()));
@@ -234,7 +235,7 @@ test("text written in one chat survives if another chat deletes or replaces its 
   await expect(accept(workspace, writing)).rejects.toThrow("Merge conflict: ");
   await accept(workspace, writing, { acceptConflicts: true });
   const all = { "a.txt": "two", "new.css": "Anew", "new-2.css": "Mine", "old.css": "Theirs" };
-  const code = async () => (await copyOf(workspace)).document.getMap(String(app)).toJSON();
+  const code = async () => (await subscribeToCopy(workspace)).document.getMap(String(app)).toJSON();
   expect(await code()).toEqual(all);
   await accept(workspace, last, { acceptConflicts: true });
   expect(Object.values(await code()).sort()).toEqual([...Object.values(all), "Third"].sort());
@@ -252,7 +253,7 @@ test("a file is preserved when another person creates a file of the same name wi
   };
   for (const clientID of [1, 2]) await save(clientID, "plan.txt");
   for (const clientID of [4, 3]) await save(clientID, "list.txt");
-  const files = () => copyOf(workspace).then(({ document }) => document.getMap(String(app)).toJSON());
+  const files = () => subscribeToCopy(workspace).then(({ document }) => document.getMap(String(app)).toJSON());
   const others = { "plan-2.txt": "By 1", "list.txt": "By 4", "list-2.txt": "By 3" };
   expect(await files()).toEqual({ "plan.txt": "By 2", ...others });
   // A person who knows the file and replaces it does so deliberately.
@@ -346,7 +347,7 @@ test.each<[string, first: Editing[], second: Editing[], Record<string, string>]>
   ]) {
     const app = String(await (await workspace.createBrimlo("Notes")).getId());
     await write(workspace, Number(app), { "a.md": "Plan." });
-    const state = Y.encodeStateAsUpdate((await copyOf(workspace)).document);
+    const state = Y.encodeStateAsUpdate((await subscribeToCopy(workspace)).document);
     const work = [first, second].map((edits, at) => {
       const document = Object.assign(new Y.Doc(), { clientID: numbers[at]! });
       Y.applyUpdate(document, state);
@@ -356,7 +357,7 @@ test.each<[string, first: Editing[], second: Editing[], Record<string, string>]>
       return updates;
     });
     for (const update of work.flat()) await workspace.updateCode(update);
-    expect((await copyOf(workspace)).document.getMap(app).toJSON()).toEqual(expected);
+    expect((await subscribeToCopy(workspace)).document.getMap(app).toJSON()).toEqual(expected);
   }
 });
 
@@ -364,7 +365,10 @@ test("a person who writes in a file while another renames it always sees all of 
   const { workspace } = await begin();
   const app = String(await (await workspace.createBrimlo("Notes")).getId());
   await write(workspace, Number(app), { "a.md": "Plan." });
-  const [writer, other] = [await copyOf(workspace), documentOf([Y.encodeStateAsUpdate((await copyOf(workspace)).document)])];
+  const [writer, other] = [
+    await subscribeToCopy(workspace),
+    documentOf([Y.encodeStateAsUpdate((await subscribeToCopy(workspace)).document)]),
+  ];
   const seen: unknown[] = [];
   writer.document.on("update", () => seen.push(writer.document.getMap(app).toJSON()));
   for (const [document, edit] of [
@@ -384,7 +388,7 @@ test("a word that is retyped while another person renames the file keeps the ord
   const app = String(await (await workspace.createBrimlo("Notes")).getId());
   await write(workspace, Number(app), { "a.md": "bread" });
   // The writer gets the rename only later.
-  const [writer, other] = [documentOf([Y.encodeStateAsUpdate((await copyOf(workspace)).document)]), new Y.Doc()];
+  const [writer, other] = [documentOf([Y.encodeStateAsUpdate((await subscribeToCopy(workspace)).document)]), new Y.Doc()];
   const edit = async (document: Y.Doc, how: Editing) => {
     const update = changeOf(document, () => how(document.getMap<Y.Text>(app)))!;
     await workspace.updateCode(update);
@@ -396,7 +400,7 @@ test("a word that is retyped while another person renames the file keeps the ord
     await edit(writer, () => text.insert(at, letter));
     if (at === 2) await edit(other, rename("a.md", "b.md"));
   }
-  expect((await copyOf(workspace)).document.getMap(app).toJSON()).toEqual({ "b.md": "bread" });
+  expect((await subscribeToCopy(workspace)).document.getMap(app).toJSON()).toEqual({ "b.md": "bread" });
 });
 
 test("text added to a large file after another person renamed it is found in the renamed file", async () => {
@@ -404,7 +408,7 @@ test("text added to a large file after another person renamed it is found in the
   const app = String(await (await workspace.createBrimlo("Prices")).getId());
   const rows = "bread,3.20,a loaf\n".repeat(40_000);
   await write(workspace, Number(app), { "prices.csv": rows });
-  const state = Y.encodeStateAsUpdate((await copyOf(workspace)).document);
+  const state = Y.encodeStateAsUpdate((await subscribeToCopy(workspace)).document);
   const edit = async (document: Y.Doc, how: Editing) => {
     const before = Y.encodeStateVector(document);
     how(document.getMap<Y.Text>(app));
@@ -413,7 +417,7 @@ test("text added to a large file after another person renamed it is found in the
   const [offline, other] = [documentOf([state]), documentOf([state])];
   await edit(other, rename("prices.csv", "list.csv"));
   for (const words of ["cake,", "9.10,"]) await edit(offline, (files) => files.get("prices.csv")!.insert(18, words));
-  const { document } = await copyOf(workspace);
+  const { document } = await subscribeToCopy(workspace);
   expect([...document.getMap(app).keys()]).toEqual(["list.csv"]);
   expect(document.getMap<Y.Text>(app).get("list.csv")!.toString().slice(0, 33)).toBe("bread,3.20,a loaf\n9.10,cake,bread");
 });
@@ -423,7 +427,7 @@ test("text that people write in chats survives acceptance, even if others rename
   const app = String(await (await workspace.createBrimlo("Notes")).getId());
   await write(workspace, Number(app), { "plan.md": "Plan." });
   const page = async (chat?: number) => {
-    const { document } = await copyOf(workspace);
+    const { document } = await subscribeToCopy(workspace);
     const edits: Promise<void>[] = [];
     document.on("update", (update: Uint8Array, origin: unknown) => {
       if (origin !== "server") edits.push(workspace.updateCode(update, chat) as unknown as Promise<void>);
@@ -435,7 +439,7 @@ test("text that people write in chats survives acceptance, even if others rename
     };
   };
   const all = { includeDraft: true, acceptConflicts: true };
-  const texts = async () => Object.values((await copyOf(workspace)).document.getMap(app).toJSON()).sort();
+  const texts = async () => Object.values((await subscribeToCopy(workspace)).document.getMap(app).toJSON()).sort();
 
   const [mine, theirs] = [await workspace.newChat("Mine", null), await workspace.newChat("Theirs", null)];
   const [writeMine, alsoMine, writeTheirs, edit] = [await page(mine), await page(mine), await page(theirs), await page()];
@@ -478,7 +482,7 @@ test("edits that arrive for a deleted chat continue in one new chat, including t
   model.say({ calls: [call("writeFile", { filename: "b.md", content: "By the agent." })] }, { text: "Done." });
   const chat = await workspace.newChat("More", "velmo/pro");
   await idle(workspace);
-  const { document } = await copyOf(workspace, chat);
+  const { document } = await subscribeToCopy(workspace, chat);
   const type = async (words: string) => {
     const before = Y.encodeStateVector(document);
     for (const name of ["a.md", "b.md"]) writing(name, words)(document.getMap<Y.Text>(app));
@@ -494,7 +498,7 @@ test("edits that arrive for a deleted chat continue in one new chat, including t
   await workspace.finalizeChatDraft(heir!.id);
   await accept(workspace, heir!.id);
   const files = { "a.md": "Plan. Mine.", "b.md": "By the agent. Mine." };
-  expect((await copyOf(workspace)).document.getMap(app).toJSON()).toEqual(files);
+  expect((await subscribeToCopy(workspace)).document.getMap(app).toJSON()).toEqual(files);
 });
 
 test("discarding an answer keeps the person's unsaved edits", async () => {
@@ -508,7 +512,7 @@ test("discarding an answer keeps the person's unsaved edits", async () => {
   );
   const chat = await workspace.newChat("More", "velmo/pro");
   await idle(workspace);
-  const { document } = await copyOf(workspace, chat);
+  const { document } = await subscribeToCopy(workspace, chat);
   const before = Y.encodeStateVector(document);
   const files = document.getMap<Y.Text>(String(app));
   files.get("list.txt")!.insert("first\ntwo\n".length, "mine\n");
@@ -517,7 +521,7 @@ test("discarding an answer keeps the person's unsaved edits", async () => {
   await workspace.revertChanges(chat, 0);
   await workspace.finalizeChatDraft(chat);
   await accept(workspace, chat);
-  expect((await copyOf(workspace)).document.getMap(String(app)).toJSON()).toEqual({
+  expect((await subscribeToCopy(workspace)).document.getMap(String(app)).toJSON()).toEqual({
     "list.txt": "one\ntwo\nmine\n",
     "mine.txt": "An hour of typing",
   });
@@ -528,7 +532,7 @@ async function beginToType() {
   const { model, workspace } = await begin();
   const id = await workspace.createBrimlo("Notes").getId();
   await write(workspace, id, { "notes.txt": "one\n" });
-  const copy = await copyOf(workspace);
+  const copy = await subscribeToCopy(workspace);
   const text = () => copy.document.getMap<Y.Text>(String(id)).get("notes.txt")!;
   const type = async (line: string, chat?: number) => {
     const before = Y.encodeStateVector(copy.document);
@@ -560,7 +564,7 @@ test("edits of a person and the agent at the same time are both preserved", asyn
   ]);
   await workspace.discardChatDraftChanges(chat);
   await accept(workspace, chat);
-  expect((await copyOf(workspace)).document.getMap(String(id)).toJSON()).toEqual({
+  expect((await subscribeToCopy(workspace)).document.getMap(String(id)).toJSON()).toEqual({
     "notes.txt": "by hand\none\ntwo\n",
     "other.txt": "Other",
   });
@@ -615,7 +619,7 @@ test("changes that couldn't be stored are neither sent to pages nor applied", as
   await write(workspace, app, { "plan.md": "Old" });
   const chat = await workspace.newChat("Change it", null);
   await write(workspace, app, { "plan.md": "New" }, chat);
-  const page = await copyOf(workspace);
+  const page = await subscribeToCopy(workspace);
   const database = new Database(join(server.dataDir, "server.db"));
   onTestFinished(() => void database.close());
   async function failing(entry: string, work: () => Promise<unknown>) {
@@ -632,7 +636,7 @@ test("changes that couldn't be stored are neither sent to pages nor applied", as
 
   await accept(workspace, chat, { includeDraft: true });
   await failing("changes", () => undo(workspace, chat));
-  expect(files(await copyOf(workspace))).toEqual({ "plan.md": "New", "more.md": "More" });
+  expect(files(await subscribeToCopy(workspace))).toEqual({ "plan.md": "New", "more.md": "More" });
 });
 
 test("only text can become a file", async () => {

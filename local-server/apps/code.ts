@@ -1,11 +1,11 @@
 import { createHash } from "node:crypto";
 import type { RpcStub } from "capnweb";
 import * as Y from "yjs";
-import { MAX_CODE_IN_WORDS, MAX_CODE_LENGTH, MAX_EDIT_BYTES } from "../../app/common/code-document.ts";
+import { MAX_CODE_LENGTH, MAX_CODE_MESSAGE, MAX_EDIT_BYTES } from "../../app/common/code-document.ts";
 import type { ChatAuthor, CodeListener, CodeUpdate, OutputKind, Workpiece } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
-import { Audiences, say } from "../listeners.ts";
+import { ListenersByTopic, releaseCall } from "../listeners.ts";
 import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { Brimlos } from "./brimlos.ts";
@@ -42,7 +42,7 @@ const MAX_TOLD_BYTES = 64 * 1024 * 1024;
 /** Throws if a change makes the code too large. Code that was already too large may still be shortened. */
 function checkSize(document: Y.Doc, before: number) {
   const now = sizeOf(document);
-  if (now > MAX_KEPT && now > before) throw new PublicError(`${MAX_CODE_IN_WORDS} Delete files, or make them shorter.`);
+  if (now > MAX_KEPT && now > before) throw new PublicError(`${MAX_CODE_MESSAGE} Delete files, or make them shorter.`);
 }
 
 function partition<Item>(items: Item[], belongs: (item: Item) => boolean): [Item[], Item[]] {
@@ -64,7 +64,7 @@ const UNKNOWN: KnownFile = { digest: "", since: -1 };
  * is stored before pages are notified.
  */
 export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos, chats: Chats) {
-  const audiences = new Audiences<Listener>();
+  const audiences = new ListenersByTopic<Listener>();
   const { standingHere, onEarlier, conflicts } = createCodeConflicts(codeStore);
 
   /** Applies a page's update to the document. Throws if it is invalid or adds anything but text files. */
@@ -82,7 +82,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     return update;
   }
   const tell = (workspaceId: string, told: CodeUpdate) =>
-    store.afterwards(() => audiences.of(workspaceId).tell((listener) => say(listener.update(told))));
+    store.afterwards(() => audiences.of(workspaceId).tell((listener) => releaseCall(listener.update(told))));
   /** Adds the update as the next version, and notifies pages. */
   function accept(workspaceId: string, update: Uint8Array, files: string[], chatId: number | null): number {
     const version = codeStore.accept(workspaceId, update, files, chatId);
@@ -93,7 +93,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
    * Applies a change to the accepted code. Restores text that would be lost although its author didn't delete it, for example because
    * another person deleted the file. `seen` is the Yjs state that the change's author had seen, if not all.
    */
-  function take(
+  function applyToAccepted(
     workspaceId: string,
     chatId: number | null,
     change: (document: Y.Doc) => Uint8Array,
@@ -213,7 +213,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
    * The changes that accepting up to the sequence number includes. Unsaved edits are based on all proposals, so they are included only if
    * all of them are.
    */
-  function merging(workspaceId: string, chatId: number, through: unknown, { includeDraft }: MergeOptions) {
+  function changesToAccept(workspaceId: string, chatId: number, through: unknown, { includeDraft }: MergeOptions) {
     const [proposals, later] = partition(codeStore.proposals(workspaceId, chatId), ({ sequence }) => sequence <= Number(through));
     return { proposals, draft: includeDraft && !later.length ? draftOf(workspaceId, chatId) : null };
   }
@@ -232,16 +232,16 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         const known = Number(knownVersion) || 0;
         // The page knows a version that this server doesn't have, for example after restoring a backup: send everything.
         const isNew = known <= 0 || known > version;
-        if (isNew && state.length <= MAX_TOLD_BYTES) say(newcomer.update({ update: state, version }));
+        if (isNew && state.length <= MAX_TOLD_BYTES) releaseCall(newcomer.update({ update: state, version }));
         else
           for (const step of codeStore.steps(workspaceId, isNew ? 0 : known))
-            say(newcomer.update({ update: step.update, version: step.version }));
-        say(newcomer.ready());
+            releaseCall(newcomer.update({ update: step.update, version: step.version }));
+        releaseCall(newcomer.ready());
       });
     },
     /** Applies a manual edit to the accepted code. `chatId` is the chat in which the person made it, if any. */
     edit(workspaceId: string, update: unknown, chatId: number | null = null, by?: string) {
-      take(workspaceId, chatId, (document) => checked(document, update), { by });
+      applyToAccepted(workspaceId, chatId, (document) => checked(document, update), { by });
     },
     /** Stores a manual edit in a chat's code as unsaved. */
     draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown) {
@@ -349,7 +349,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
 
     /** The files with conflicts that accepting the chat's changes up to `through` would include. Null if there is nothing to accept. */
     mergeable(workspaceId: string, chatId: number, through: unknown, options: MergeOptions): string[] | null {
-      const { proposals, draft } = merging(workspaceId, chatId, through, options);
+      const { proposals, draft } = changesToAccept(workspaceId, chatId, through, options);
       const all = draft ? [...proposals, draft] : proposals;
       if (!all.length) return null;
       const combined = filesOf(codeStore.branch(workspaceId, chatId));
@@ -361,7 +361,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     /** Accepts the changes that `mergeable` checked. Returns the new code version. */
     merge(workspaceId: string, chatId: number, author: ChatAuthor, through: unknown, options: MergeOptions): number {
       return store.together(() => {
-        let { proposals, draft } = merging(workspaceId, chatId, through, options);
+        let { proposals, draft } = changesToAccept(workspaceId, chatId, through, options);
         if (draft) {
           finalizeDraft(workspaceId, chatId);
           proposals = codeStore.proposals(workspaceId, chatId);
@@ -377,7 +377,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         };
         const since = Math.min(...proposals.flatMap((proposal) => Object.values(proposal.files)));
         const seen = () => Y.decodeStateVector(Y.encodeStateVector(ownCode(workspaceId, chatId, since, [])));
-        const version = take(workspaceId, chatId, apply, { files, seen, by: author.name });
+        const version = applyToAccepted(workspaceId, chatId, apply, { files, seen, by: author.name });
         for (const proposal of proposals) codeStore.settle(workspaceId, chatId, proposal, "merged");
         brimlos.accept(
           workspaceId,

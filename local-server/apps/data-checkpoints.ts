@@ -7,10 +7,10 @@ export type Visitor = { id: string; name: string };
 /** Time in ms during which all changes of one person share a backup, unless others change something in between. */
 const TOGETHER_MS = 60_000;
 /** Maximum share of the time spent on backups when several people change a large app at the same time. */
-const COPYING = 1 / 4;
+const MAX_COPY_SHARE = 1 / 4;
 
 /** Time in ms for which the state found after a call is reused, because pages make several calls at once. */
-const SEEN_MS = 5;
+const STATE_CACHE_MS = 5;
 
 /**
  * A copy of an app's data in this state, shared by all people who may be about to change it. `name` is null if there is nothing to back up.
@@ -21,11 +21,11 @@ type Copy = { state: string; name: Promise<string | null> | null; users: number 
 type Work = (before: string, changed?: () => void) => Promise<string>;
 
 /** A running call of a person. If others call the app at the same time, changes can't be attributed. */
-type Asked = { id: string; isBesideOthers: boolean };
+type RunningCall = { id: string; isBesideOthers: boolean };
 
 /** What is known about a running process. Other data always means another process. */
 type Use = {
-  asked: Set<Asked>;
+  asked: Set<RunningCall>;
   /**
    * The person whose changes need no further backup (null after changes by several people) until the time `until`. Until `rest`, nobody's
    * changes need one.
@@ -69,11 +69,11 @@ export function createDataCheckpoints(data: AppData, kept: (app: Branch) => void
       use.asked.delete(own);
     }
   }
-  async function copyFirst(app: Branch, use: Use, person: Visitor, own: Asked, work: Work): Promise<string> {
+  async function copyFirst(app: Branch, use: Use, person: Visitor, own: RunningCall, work: Work): Promise<string> {
     const place = `${app.workspaceId}/${app.brimloId}`;
     const { visit, latest: seen } = use;
     const begun = Date.now();
-    const state = seen && begun - seen.at < SEEN_MS ? seen.state : data.stateOf(app);
+    const state = seen && begun - seen.at < STATE_CACHE_MS ? seen.state : data.stateOf(app);
     if (visit?.id === person.id && begun < visit.until) return work(state);
     if (visit && begun < visit.rest) {
       visit.id = null;
@@ -91,7 +91,7 @@ export function createDataCheckpoints(data: AppData, kept: (app: Branch) => void
     try {
       if (last) await tidy(last);
       const name = await copy.name;
-      const rest = Date.now() + (Date.now() - begun) / COPYING;
+      const rest = Date.now() + (Date.now() - begun) / MAX_COPY_SHARE;
       return await work(isCopied ? state : data.stateOf(app), () => {
         if (!copy.name) return;
         const known = own.isBesideOthers ? null : person;

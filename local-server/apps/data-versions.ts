@@ -36,13 +36,13 @@ const MAX_TOLD = 4;
 
 const VELMO: ChatAuthor = { type: "agent", id: "", name: "Velmo" };
 
-export type Entries = ReturnType<typeof createEntries>;
+export type DataVersions = ReturnType<typeof createDataVersions>;
 
 /**
  * Versions of app data. Each version is a backup that was made before something replaced the data, and belongs to a code version. The app
  * lists them, and a chat entry that mentions one can restore it.
  */
-export function createEntries({ store, apps, data, code, codeStore, brimlos, chats }: Collaborators) {
+export function createDataVersions({ store, apps, data, code, codeStore, brimlos, chats }: Collaborators) {
   /** Changes code, chats and app data atomically. The caller must have stopped the apps whose data is replaced (`running.replace`). */
   function together(workspaceId: string, { name }: ChatAuthor, work: () => Map<number, Moves>) {
     let moves = new Map<number, Moves>();
@@ -84,7 +84,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
   /** What each running answer has changed in app data, by the answers' signals. */
   const answers = new WeakMap<AbortSignal, Map<string, Written>>();
   /** Backs up the current data before an answer may change it. */
-  async function keepNow(branch: Branch, author: ChatAuthor, chatId: number | null) {
+  async function backUpData(branch: Branch, author: ChatAuthor, chatId: number | null) {
     const { workspaceId } = branch;
     const copy = data.next();
     const digest = await data.copy(branch, data.nameOf(branch), copy);
@@ -96,7 +96,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     data.isFrom(branch, version);
     return { version, digest };
   }
-  function noteWritten(workspaceId: string, chatId: number, author: ChatAuthor, { branch, version }: Written) {
+  function reportChangedData(workspaceId: string, chatId: number, author: ChatAuthor, { branch, version }: Written) {
     const { brimloId, chatId: own } = branch;
     // The backup may have been restored already.
     if (!brimlos.exists(workspaceId, brimloId) || !data.has(branch, data.keptAs(version))) return;
@@ -106,7 +106,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
   }
 
   /** The version of the app that holds its data: for a proposed app, the one in its chat. */
-  const homeOf = (workspaceId: string, brimloId: number): Branch => {
+  const dataBranch = (workspaceId: string, brimloId: number): Branch => {
     return { workspaceId, brimloId, chatId: brimlos.get(workspaceId, brimloId).chatId ?? null };
   };
   /**
@@ -115,7 +115,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
    */
   function branchOf(workspaceId: string, chatId: number, { brimloId, ofChat, setAside }: ChangedEntries): Branch | null {
     if (ofChat && codeStore.isChanging(workspaceId, chatId, brimloId)) return { workspaceId, brimloId, chatId };
-    return (ofChat && !setAside) || !brimlos.exists(workspaceId, brimloId) ? null : homeOf(workspaceId, brimloId);
+    return (ofChat && !setAside) || !brimlos.exists(workspaceId, brimloId) ? null : dataBranch(workspaceId, brimloId);
   }
   /** Whether anything was entered since the backup was made. */
   const isUsedSince = (branch: Branch, kept: string) => data.isOtherUsed(branch, kept, data.nameOf(branch));
@@ -142,7 +142,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     const { title } = brimlos.get(workspaceId, brimloId);
     const told = code.mergeOf(workspaceId, version);
     const entries = told?.content.entries;
-    const branch = entries ? branchOf(workspaceId, told!.chatId, entries) : homeOf(workspaceId, brimloId);
+    const branch = entries ? branchOf(workspaceId, told!.chatId, entries) : dataBranch(workspaceId, brimloId);
     if (!branch) throw new PublicError("This version of the app was accepted or discarded since then.");
     return apps.running.replace([branch], async () => {
       const [place, kept, copy] = [data.nameOf(branch), data.keptAs(version), data.next()];
@@ -202,7 +202,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     mayList: (workspaceId: string, brimloId: number): boolean => data.maySetAside({ workspaceId, brimloId }),
     /** The backups of an app whose data isn't in the app now. */
     async list(workspaceId: string, brimloId: number): Promise<SetAside[]> {
-      const found = await data.setAside(homeOf(workspaceId, brimloId));
+      const found = await data.setAside(dataBranch(workspaceId, brimloId));
       return found.map(({ time, texts, ...rest }) => {
         return { ...rest, time: new Date(time), texts: texts.slice(0, MAX_TOLD), more: Math.max(0, texts.length - MAX_TOLD) };
       });
@@ -223,7 +223,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       // The change may have been undone in the meantime.
       const known = last && data.has(branch, data.keptAs(last.version)) ? last : null;
       return data.besidePeople(branch, async (isBesidePerson) => {
-        const copied = known ? null : await keepNow(branch, turn.author, turn.chatId);
+        const copied = known ? null : await backUpData(branch, turn.author, turn.chatId);
         const written = known ?? { branch, version: copied!.version };
         const kept = data.keptAs(written.version);
         if (copied) data.willTell(branch, written.version, turn.chatId);
@@ -247,7 +247,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
       const last = data.programOf(branch, data.nameOf(branch));
       // Code of the built-in starters is exempt: it can read all data of older versions.
       const isCopied = branch.chatId === null && !OWN_PROGRAMS.has(program);
-      if (!isCopied && last !== null && last !== program && data.holdsEntries(branch)) await keepNow(branch, VELMO, null);
+      if (!isCopied && last !== null && last !== program && data.holdsEntries(branch)) await backUpData(branch, VELMO, null);
     },
     /** Backs up the data of the chat's version before an answer first changes that version or its data. */
     async keepStep({ workspaceId, chatId, signal, read }: Answering & { read: number }, brimloId: number) {
@@ -291,7 +291,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
     /** Adds chat entries about the data that the last step changed. */
     tellWritten({ workspaceId, chatId, author, signal }: Answering) {
       for (const written of answers.get(signal)?.values() ?? []) {
-        if (!written.isTold) noteWritten(workspaceId, chatId, author, written);
+        if (!written.isTold) reportChangedData(workspaceId, chatId, author, written);
         written.isTold = true;
       }
     },
@@ -303,7 +303,7 @@ export function createEntries({ store, apps, data, code, codeStore, brimlos, cha
           const [now, before] = [data.nameOf(branch), data.keptAs(version)];
           if ((await data.digestOf(branch, now)) === (await data.digestOf(branch, before))) return data.remove(branch, before);
           if (chats.list(workspaceId).some(({ id }) => id === chat) && !code.mergeOf(workspaceId, version))
-            noteWritten(workspaceId, chat, VELMO, { branch, version });
+            reportChangedData(workspaceId, chat, VELMO, { branch, version });
         })().catch((error) => console.error("a chat can't say what its agent entered last:", error));
       }
     },

@@ -14,7 +14,7 @@ import ENTRY from "./entry.js?raw";
 import HOST from "./host.js?raw";
 
 /** The RPC methods of the program around an app, in `host.js`. */
-type Door = {
+type HostMethods = {
   ping(): void;
   open(modules: Record<string, string>, callConnection: CallConnection): void;
   starts(): void;
@@ -127,24 +127,26 @@ export function createAppProcesses(folder: string, program = findProgram()) {
       stdio: ["pipe", "pipe", "pipe"],
       windowsHide: true,
     });
-    const life = new Life(child);
+    const life = new ProcessLifecycle(child);
     try {
-      const port = await life.orEnd(listening(child, life, log), START_LIMIT);
+      const port = await life.orEnd(readOutput(child, life, log), START_LIMIT);
       const headers = { "x-velmo-key": key };
       const socket = new WebSocket(`ws://127.0.0.1:${port}/`, { headers, perMessageDeflate: false });
       life.follow(socket);
-      refuseTooMuch(socket);
-      sendTogether(socket);
-      const door = newWebSocketRpcSession<Door>(socket as unknown as globalThis.WebSocket) as unknown as RpcStub<Door & object>;
-      life.watch(async () => (door as unknown as Door).ping());
-      await life.orEnd((door as unknown as Door).open(modules, callConnection));
+      rejectLargeMessages(socket);
+      batchWrites(socket);
+      const door = newWebSocketRpcSession<HostMethods>(socket as unknown as globalThis.WebSocket) as unknown as RpcStub<
+        HostMethods & object
+      >;
+      life.watch(async () => (door as unknown as HostMethods).ping());
+      await life.orEnd((door as unknown as HostMethods).open(modules, callConnection));
       return {
         /** Resolves with the reason when the process has ended. */
         ended: life.ended,
         /** Calls a method of the app. For visitors of its website, methods that the app restricts to its workspace fail. */
         async call(name: string, values: unknown[], isVisitor = false): Promise<unknown> {
           try {
-            return await life.orEnd((door as unknown as Door).call(name, values, isVisitor));
+            return await life.orEnd((door as unknown as HostMethods).call(name, values, isVisitor));
           } catch (error) {
             // Errors thrown by the app are meant for the caller.
             throw error instanceof PublicError
@@ -163,7 +165,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
         /** The error that prevents the creation of the app's object, or null. */
         async starts(): Promise<string | null> {
           try {
-            await life.orEnd((door as unknown as Door).starts());
+            await life.orEnd((door as unknown as HostMethods).starts());
             return null;
           } catch (error) {
             return messageOf(error);
@@ -172,7 +174,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
         /** Runs code with the app's object as `brimlo`. Returns the error message, or null. */
         async run(code: string, say: (line: string) => void, readAttached: ReadAttached): Promise<string | null> {
           try {
-            const problem = await life.orEnd((door as unknown as Door).run(code, say, readAttached), RUN_LIMIT);
+            const problem = await life.orEnd((door as unknown as HostMethods).run(code, say, readAttached), RUN_LIMIT);
             return problem && messageOf(problem);
           } catch (error) {
             if (error instanceof PublicError) throw error;
@@ -191,7 +193,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
 }
 
 /** The lifecycle of a process, and the reason why it ended. */
-class Life {
+class ProcessLifecycle {
   #child: ChildProcess;
   #reason = "";
   #timer: NodeJS.Timeout | undefined;
@@ -276,7 +278,7 @@ class Life {
 }
 
 /** Reads the output of the process for as long as it runs. Resolves with its port once it is ready. */
-function listening(child: ChildProcess, life: Life, log: Start["log"]): Promise<number> {
+function readOutput(child: ChildProcess, life: ProcessLifecycle, log: Start["log"]): Promise<number> {
   let lines = 0;
   function tell(entry: ConsoleLogEntry) {
     if (++lines <= MAX_LINES_A_SECOND) log(entry);
@@ -307,7 +309,7 @@ function listening(child: ChildProcess, life: Life, log: Start["log"]): Promise<
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** Replaces outgoing messages above the size limit with an error. */
-function refuseTooMuch(socket: WebSocket) {
+function rejectLargeMessages(socket: WebSocket) {
   const send = socket.send.bind(socket) as (message: string) => void;
   socket.send = (message: string) => {
     if (Buffer.byteLength(message) <= MAX_BYTES) return send(message);
@@ -321,7 +323,7 @@ function refuseTooMuch(socket: WebSocket) {
  * Corks the socket, so that all messages of one event loop turn are sent in one write. The write is the most expensive part of a short
  * call.
  */
-function sendTogether(socket: WebSocket) {
+function batchWrites(socket: WebSocket) {
   socket.once("upgrade", ({ socket: line }) => {
     const send = socket.send.bind(socket) as (message: string) => void;
     socket.send = (message: string) => {

@@ -7,7 +7,7 @@ import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
 import type { CodeStore } from "./code-store.ts";
-import type { Entries } from "./data-versions.ts";
+import type { DataVersions } from "./data-versions.ts";
 import { appsOf } from "./document.ts";
 
 /** The person who discards changes, and the data loss that they have agreed to. */
@@ -16,7 +16,7 @@ type MergeOptions = { includeDraft?: boolean; acceptConflicts?: boolean } & Acce
 type Collaborators = {
   apps: Pick<Apps, "running" | "check">;
   data: AppData;
-  entries: Entries;
+  entries: DataVersions;
   code: Code;
   codeStore: CodeStore;
   brimlos: Brimlos;

@@ -39,7 +39,7 @@ const IDLE_MS = 20_000;
 const MAX_LOOKS = 45;
 const PATIENCE_MS = 5_000;
 /** Timeout in ms for visitors who wait until the workspace doesn't use the app. */
-const LONG_PATIENCE_MS = 30_000;
+const VISITOR_TIMEOUT_MS = 30_000;
 /** How long in ms a visitor waits after a call of the workspace, because the next one often follows at once. */
 const TURN_MS = 1_000;
 
@@ -47,7 +47,7 @@ const TURN_MS = 1_000;
 export function createRunningApps({ processes, data, codeOf, log, callConnection, hasConnections, keepEntries }: Collaborators) {
   const running = new Map<string, Running>();
   /** Locks by app: calls wait while the app's code or data is being replaced. */
-  const held = new Map<string, Promise<unknown>>();
+  const locks = new Map<string, Promise<unknown>>();
   /** Number of open pages by app. */
   const pages = new Map<string, number>();
   const idle = new Map<string, NodeJS.Timeout>();
@@ -93,21 +93,21 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
     await process?.end("The app was started anew. Try again.");
   }
   /** Waits until the app has started and its running calls have finished, up to the timeout. `goesOn` can end the wait earlier. */
-  async function settle(key: string, goesOn = (_app: Running) => false) {
+  async function waitForCalls(key: string, goesOn = (_app: Running) => false) {
     await running.get(key)?.process.catch(() => {});
     const until = Date.now() + PATIENCE_MS;
     for (let app = running.get(key); app?.calls && !goesOn(app) && Date.now() < until; app = running.get(key))
       await new Promise((resolve) => setTimeout(resolve, 10));
   }
   /** Ends the app after a delay, unless it is used again. A call that never ends keeps it running for 15 minutes at most. */
-  function rest(key: string, looks = MAX_LOOKS) {
+  function scheduleEnd(key: string, looks = MAX_LOOKS) {
     clearTimeout(idle.get(key));
     idle.delete(key);
     if (pages.get(key) || !running.has(key)) return;
     const over = () => {
-      const isNeeded = held.has(key) || running.get(key)?.calls;
-      if (isNeeded && looks) rest(key, looks - 1);
-      else void hold([key], () => end(key));
+      const isNeeded = locks.has(key) || running.get(key)?.calls;
+      if (isNeeded && looks) scheduleEnd(key, looks - 1);
+      else void withLock([key], () => end(key));
     };
     idle.set(key, setTimeout(over, IDLE_MS).unref());
   }
@@ -117,47 +117,47 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
     app.busy += busy;
     app.calls++;
     app.lastCall = Date.now();
-    if (!pages.has(key)) rest(key);
+    if (!pages.has(key)) scheduleEnd(key);
     try {
       return await work(await app.process, app.code);
     } finally {
       app.busy -= busy;
       app.calls--;
       app.lastCall = Date.now();
-      if (!pages.has(key)) rest(key);
+      if (!pages.has(key)) scheduleEnd(key);
     }
   }
 
   /** Runs the work while new calls of these apps wait (lock). */
-  async function hold<Result>(keys: string[], work: () => Promise<Result>): Promise<Result> {
-    const busy = () => keys.find((key) => held.has(key));
-    for (let key = busy(); key; key = busy()) await held.get(key);
+  async function withLock<Result>(keys: string[], work: () => Promise<Result>): Promise<Result> {
+    const busy = () => keys.find((key) => locks.has(key));
+    for (let key = busy(); key; key = busy()) await locks.get(key);
     const done = work();
-    const free = () => keys.forEach((key) => void held.delete(key));
+    const free = () => keys.forEach((key) => void locks.delete(key));
     const over = done.then(free, free);
-    for (const key of keys) held.set(key, over);
+    for (const key of keys) locks.set(key, over);
     return done;
   }
   /** Ends the apps and runs the work. New calls wait, and then start the apps with the newest code. */
   function replace<Result>(branches: Branch[], work: () => Result | Promise<Result>): Promise<Result> {
     const keys = branches.map(keyOf);
-    return hold(keys, async () => {
-      await Promise.all(keys.map((key) => settle(key)));
+    return withLock(keys, async () => {
+      await Promise.all(keys.map((key) => waitForCalls(key)));
       await Promise.all(keys.map(end));
       return work();
     });
   }
   /** Ends the app's process for a visitor, unless the workspace has started a call that visitors must not interrupt. */
   const endForVisitor = (key: string) =>
-    hold([key], async () => {
+    withLock([key], async () => {
       const isBusy = (app = running.get(key)) => Boolean(app?.busy);
-      await settle(key, isBusy);
+      await waitForCalls(key, isBusy);
       if (!isBusy()) await end(key);
     });
   /** Ends the process if its code is outdated. */
   async function refresh(branch: Branch) {
     const key = keyOf(branch);
-    while (held.has(key)) await held.get(key);
+    while (locks.has(key)) await locks.get(key);
     const app = running.get(key);
     if (app && app.code.digest !== codeOf(branch).digest) await replace([branch], () => {});
   }
@@ -168,7 +168,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
     replace,
     /** Resolves when new calls of the app may start. */
     async free(branch: Branch) {
-      for (const key = keyOf(branch); held.has(key); ) await held.get(key);
+      for (const key = keyOf(branch); locks.has(key); ) await locks.get(key);
     },
     refresh,
     /**
@@ -182,13 +182,13 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
       if (branch.chatId === null) await refresh(branch);
       const since = Date.now();
       for (;;) {
-        while (held.has(key)) await held.get(key);
+        while (locks.has(key)) await locks.get(key);
         const app = running.get(key);
         if (!app || app.caller === caller || !hasConnections(branch))
           return run(key, app ?? begin(branch, caller), work, page !== undefined);
         const goesOn = Date.now() < Math.min(app.lastCall, since + TURN_MS) + TURN_MS;
         if (caller === "visitor" && (app.busy || goesOn)) {
-          if (Date.now() > since + LONG_PATIENCE_MS) throw new PublicError("This site is being changed. Try again.");
+          if (Date.now() > since + VISITOR_TIMEOUT_MS) throw new PublicError("This site is being changed. Try again.");
           await new Promise((resolve) => setTimeout(resolve, 50));
         } else if (caller === "visitor") await endForVisitor(key);
         else await replace([branch], () => {});
@@ -198,7 +198,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
     keep(branch: Branch): () => void {
       const key = keyOf(branch);
       pages.set(key, (pages.get(key) ?? 0) + 1);
-      rest(key);
+      scheduleEnd(key);
       let kept = true;
       return () => {
         if (!kept) return;
@@ -206,7 +206,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
         const left = (pages.get(key) ?? 1) - 1;
         if (left) pages.set(key, left);
         else pages.delete(key);
-        rest(key);
+        scheduleEnd(key);
       };
     },
     /** Ends the apps of a workspace, or all apps. */

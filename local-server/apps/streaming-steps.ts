@@ -8,7 +8,7 @@ import type { AppTools, Turn } from "./tools.ts";
 const PAUSE_MS = 100;
 
 /** Streams what an agent is writing to the pages: code to run, and files as they grow. */
-export function createLiveSteps(tools: AppTools, codeStore: CodeStore, turn: Turn, tell: (event: ChatStreamEvent) => void) {
+export function createStreamingSteps(tools: AppTools, codeStore: CodeStore, turn: Turn, tell: (event: ChatStreamEvent) => void) {
   const { workspaceId, chatId } = turn;
   const readers = new Map<string, (delta: string) => void>();
   /** Callbacks that emit which file a tool call works on, as soon as the app is known. */

@@ -8,7 +8,7 @@ import { CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } fr
 import type { Apps } from "./apps.ts";
 import type { Brimlos } from "./brimlos.ts";
 import type { Code } from "./code.ts";
-import type { Entries } from "./data-versions.ts";
+import type { DataVersions } from "./data-versions.ts";
 import { fileKey } from "./document.ts";
 import { syntaxProblem } from "./page-bundle.ts";
 
@@ -31,7 +31,7 @@ type Collaborators = {
   appChecks: AppChecks;
   brimlos: Brimlos;
   code: Code;
-  entries: Entries;
+  entries: DataVersions;
   formats: Pick<Formats, "catalog" | "open">;
   /** The apps that an agent in the chat may use. Null means all. */
   allowedApps: (workspaceId: string, chatId: number) => ReadonlySet<number> | null;

@@ -4,7 +4,7 @@ import Database from "libsql";
 import { expect, test } from "vitest";
 import { STALE_PAGE_ERROR } from "../../app/common/stale-page-error.ts";
 import type { Workspace } from "../../server-api/index.ts";
-import { accept, begin, call, copyOf, undo, write } from "../../tests/scripted-workspace.ts";
+import { accept, begin, call, subscribeToCopy, undo, write } from "../../tests/scripted-workspace.ts";
 import { idle, serve } from "../testing.ts";
 import { digestOfAll } from "./update-starter-apps.ts";
 
@@ -109,7 +109,7 @@ test("unmodified starter apps get the newest code and keep their data, modified 
   const accepted = await askForApp();
   await accept(workspace, accepted.chat);
 
-  const { version } = await copyOf(workspace);
+  const { version } = await subscribeToCopy(workspace);
   await server.restart(() => {
     // Simulates that these apps have the code of an older server.
     const database = new Database(join(server.dataDir, "server.db"));
@@ -120,7 +120,7 @@ test("unmodified starter apps get the newest code and keep their data, modified 
   });
   const later = await reopen();
   // One step for all apps: with a step for each, the start took more than a minute for a workspace with 150 apps.
-  expect((await copyOf(later)).version).toBe(version + 1);
+  expect((await subscribeToCopy(later)).version).toBe(version + 1);
   for (const [at, [, , method, found]] of STORED.entries()) {
     expect(await (await connect(later, apps[at]!))[method]!()).toMatchObject(found);
     expect(await later.getBrimlo(apps[at]!).listSetAside()).toEqual([]);

@@ -4,7 +4,7 @@ import type { AgentMode, AgentToolCall, ChatAuthor, ChatStreamEvent, Workpiece }
 import INSTRUCTIONS from "../apps/agent-instructions.md?raw";
 import { isFolderSite } from "../apps/brimlos.ts";
 import type { CodeStore } from "../apps/code-store.ts";
-import { createLiveSteps } from "../apps/streaming-steps.ts";
+import { createStreamingSteps } from "../apps/streaming-steps.ts";
 import type { AppTools, Turn } from "../apps/tools.ts";
 import type { Ai } from "../models/ai.ts";
 import { askModel, TooLong, type ToolRequest } from "../models/model-stream.ts";
@@ -128,7 +128,7 @@ export function createChatAgent({
   async function step(turn: Turn, mode: AgentMode, messages: ModelMessage[]) {
     const { accountId, workspaceId, chatId, author, signal } = turn;
     const tell = (event: ChatStreamEvent) => chats.stream(workspaceId, chatId, event);
-    let live = createLiveSteps(tools, codeStore, turn, tell);
+    let live = createStreamingSteps(tools, codeStore, turn, tell);
     let message = "";
     let reasoning = "";
     const toolCalls: AgentToolCall[] = [];
@@ -147,7 +147,7 @@ export function createChatAgent({
         toolArguments: (request, delta) => live.more(request, delta),
         busy(seconds) {
           live.end();
-          live = createLiveSteps(tools, codeStore, turn, tell);
+          live = createStreamingSteps(tools, codeStore, turn, tell);
           message = "";
           reasoning = "";
           tell({ type: "modelBusy", seconds });
@@ -200,14 +200,14 @@ export function createChatAgent({
         spent(done?.tokens ?? 0);
         if (done && (!done.goesOn || signal.aborted)) return;
         const isLong = !done || done.tokens > MAX_TOKENS;
-        if (isLong && beginOfRest(turn) !== null) await sumUp(turn, spent);
+        if (isLong && lastRequestStart(turn) !== null) await sumUp(turn, spent);
         else if (!done) extent = BRIEF;
       }
       throw new PublicError("That took a hundred steps, so Velmo paused. Say “go on” to let it continue.");
     };
 
   /** The sequence number of the last request in the chat. Null if nothing precedes it. */
-  function beginOfRest({ workspaceId, chatId }: Turn): number | null {
+  function lastRequestStart({ workspaceId, chatId }: Turn): number | null {
     const { entries } = chats.entries(workspaceId, chatId);
     const last = entries.findLastIndex(({ author, content }) => author.type === "user" && content.type === "message");
     return last > 0 ? entries[last]!.sequence : null;
@@ -215,7 +215,7 @@ export function createChatAgent({
   /** Replaces everything before the last request with a summary. */
   const sumUp: Work = async (turn, spent) => {
     const { accountId, workspaceId, chatId, author, signal } = turn;
-    const to = beginOfRest(turn);
+    const to = lastRequestStart(turn);
     if (to === null) return chats.stream(workspaceId, chatId, { type: "compacted", nothingToCompact: true });
     chats.stream(workspaceId, chatId, { type: "compacting" });
     const busy = (seconds: number) => chats.stream(workspaceId, chatId, { type: "modelBusy", seconds });

@@ -1,6 +1,6 @@
 import type { RpcStub } from "capnweb";
 import { mergeUpdates } from "yjs";
-import { ownWordsIn } from "../../app/common/kind-instructions.ts";
+import { personTextRange } from "../../app/common/kind-instructions.ts";
 import { mentionsToText } from "../../app/common/mention-text.ts";
 import type {
   ActionRecord,
@@ -17,11 +17,11 @@ import type {
 } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import type { CodeStore } from "../apps/code-store.ts";
-import { Audiences, say } from "../listeners.ts";
+import { ListenersByTopic, releaseCall } from "../listeners.ts";
 import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { Attachments } from "./attachments.ts";
-import { found } from "./search.ts";
+import { findMatches } from "./search.ts";
 import { Turn } from "./turn.ts";
 
 type ChatRow = {
@@ -49,7 +49,7 @@ export type Chats = ReturnType<typeof createChats>;
 
 const PAGE_SIZE = 50;
 /** Interval in ms for saving the partial text of a running answer. */
-const KEEPING_MS = 1_000;
+const SAVE_INTERVAL_MS = 1_000;
 /** Error message in chats whose agent was stopped with the server. */
 export const SERVER_STOPPED = "This answer broke off when Velmo’s server stopped. Try again.";
 
@@ -103,10 +103,10 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
   store.addColumn("deleted_chats", "content", "blob");
   store.addColumn("deleted_chats", "base", "integer");
   store.addColumn("deleted_chats", "heir", "integer");
-  const audiences = new Audiences<Listener>();
+  const audiences = new ListenersByTopic<Listener>();
   const turns = new Map<string, Turn>();
   /** Saves the agent's partial text, so that it survives a crash of the server. */
-  const keepSaid = (workspaceId: string, chatId: number, said: string) =>
+  const savePartialText = (workspaceId: string, chatId: number, said: string) =>
     store.run("update running_turns set said = ? where workspace_id = ? and chat_id = ?", said, workspaceId, chatId);
   let clock = 0;
   let subscriptions = 0;
@@ -156,7 +156,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
   }
   function tellOf(workspaceId: string, chatId: number) {
     const chat = describe(workspaceId, find(workspaceId, chatId));
-    tell(workspaceId, (listener) => say(listener.metadata(chat)));
+    tell(workspaceId, (listener) => releaseCall(listener.metadata(chat)));
   }
   function message(workspaceId: string, chatId: number, row: MessageRow, room?: { bytes: number }): ChatMessage {
     const { files, ...content } = JSON.parse(row.body) as ChatContent;
@@ -235,12 +235,12 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       store.together(() => {
         store.insert("messages", { workspace_id: workspaceId, chat_id: chatId, ...row });
         store.run("update chats set last_active = ? where workspace_id = ? and id = ?", row.time, workspaceId, chatId);
-        if (author.type === "agent" && content.type === "message") keepSaid(workspaceId, chatId, "");
+        if (author.type === "agent" && content.type === "message") savePartialText(workspaceId, chatId, "");
         beside?.(next);
       });
       if (author.type === "agent") turns.get(turnKey(workspaceId, chatId))?.finished(content.type);
       const entry = message(workspaceId, chatId, row);
-      tell(workspaceId, (listener) => say(listener.message(entry)));
+      tell(workspaceId, (listener) => releaseCall(listener.message(entry)));
       tellOf(workspaceId, chatId);
       return next;
     },
@@ -322,7 +322,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         sequence,
       );
       const entry = message(workspaceId, chatId, next);
-      tell(workspaceId, (listener) => say(listener.message(entry)));
+      tell(workspaceId, (listener) => releaseCall(listener.message(entry)));
     },
     /** Closes turns that were interrupted by a server restart: adds an error to their chats, and denies their connection requests. */
     closeTurns() {
@@ -392,7 +392,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
          where messages.workspace_id = ? order by time desc`,
         workspaceId,
       );
-      const hits = found(
+      const hits = findMatches(
         rows,
         ({ said, capsules }) => (capsules ? mentionsToText(said, JSON.parse(capsules)) : said),
         words,
@@ -412,7 +412,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
          and json_extract(body, '$.capsules') is null group by prompt order by time desc`,
         accountId,
       );
-      return found(rows, ({ prompt }) => prompt, words.trim())
+      return findMatches(rows, ({ prompt }) => prompt, words.trim())
         .slice(0, 4)
         .map(({ text }) => text);
     },
@@ -468,9 +468,9 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
     subscribe({ signal }: Session, workspaceId: string, listener: Listener, since?: Date | null) {
       return audiences.of(workspaceId).add(listener, signal, (newcomer) => {
         // A new generation number makes the page drop partial answers, because it may have missed some text of them.
-        say(newcomer.streamGeneration(++subscriptions));
+        releaseCall(newcomer.streamGeneration(++subscriptions));
         for (const row of store.all<ChatRow>("select * from chats where workspace_id = ?", workspaceId)) {
-          say(newcomer.metadata(describe(workspaceId, row)));
+          releaseCall(newcomer.metadata(describe(workspaceId, row)));
           const missed = since
             ? store.all<MessageRow>(
                 "select * from messages where workspace_id = ? and chat_id = ? and time > ? order by sequence",
@@ -479,10 +479,11 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
                 since.getTime(),
               )
             : [];
-          for (const entry of missed) say(newcomer.message(message(workspaceId, row.id, entry)));
+          for (const entry of missed) releaseCall(newcomer.message(message(workspaceId, row.id, entry)));
           for (const { time, author, update } of code.drafts(workspaceId, row.id))
-            say(newcomer.draftUpdate(row.id, time, author, update));
-          for (const event of turns.get(turnKey(workspaceId, row.id))?.replay() ?? []) say(newcomer.stream(row.id, event));
+            releaseCall(newcomer.draftUpdate(row.id, time, author, update));
+          for (const event of turns.get(turnKey(workspaceId, row.id))?.replay() ?? [])
+            releaseCall(newcomer.stream(row.id, event));
         }
       });
     },
@@ -508,10 +509,10 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       const more = follow();
       const time = more ? keep(more) : first;
       const told = more ? mergeUpdates([update, more]) : update;
-      tell(workspaceId, (listener) => say(listener.draftUpdate(chatId, time, author, told)));
+      tell(workspaceId, (listener) => releaseCall(listener.draftUpdate(chatId, time, author, told)));
     },
     dropDraft(workspaceId: string, chatId: number) {
-      if (code.dropDraft(workspaceId, chatId)) tell(workspaceId, (listener) => say(listener.draftCleared(chatId)));
+      if (code.dropDraft(workspaceId, chatId)) tell(workspaceId, (listener) => releaseCall(listener.draftCleared(chatId)));
     },
     authorsOf: (workspaceId: string, chatId: number, sequences: number[]): ChatAuthor[] =>
       store
@@ -573,7 +574,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         });
       });
       store.afterwards(() => releaseFiles(workspaceId, gone));
-      tell(workspaceId, (listener) => say(listener.deleted(chatId)));
+      tell(workspaceId, (listener) => releaseCall(listener.deleted(chatId)));
     },
 
     /** Starts an agent's turn. Pages get its events until `endTurn`. */
@@ -586,13 +587,13 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       const turn = turns.get(turnKey(workspaceId, chatId));
       if (!turn) return;
       turn.add(event);
-      tell(workspaceId, (listener) => say(listener.stream(chatId, event)));
+      tell(workspaceId, (listener) => releaseCall(listener.stream(chatId, event)));
       if (event.type !== "textDelta" || turn.isKeeping) return;
       turn.isKeeping = true;
       setTimeout(() => {
         turn.isKeeping = false;
-        if (turns.get(turnKey(workspaceId, chatId)) === turn) keepSaid(workspaceId, chatId, turn.said());
-      }, KEEPING_MS).unref();
+        if (turns.get(turnKey(workspaceId, chatId)) === turn) savePartialText(workspaceId, chatId, turn.said());
+      }, SAVE_INTERVAL_MS).unref();
     },
     verified: (workspaceId: string, chatId: number, requestId: string) =>
       turns.get(turnKey(workspaceId, chatId))?.verified(requestId),
@@ -622,7 +623,7 @@ export function readAction(record: ActionRecord): ActionRecord {
  * sentence continues from it, as in “Site for my bakery”.
  */
 export function titleOf(message: string, formats: readonly MessageFormat[] = []): string {
-  let [start] = ownWordsIn(message);
+  let [start] = personTextRange(message);
   for (const { position, length } of formats) {
     const goesOn = /^\s*\p{Ll}/u.test(message.slice(position + length));
     if (!goesOn && !message.slice(start, position).trim()) start = position + length;

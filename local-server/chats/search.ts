@@ -2,7 +2,7 @@
 const plain = (text: string) => text.normalize("NFKD").replace(/\p{M}/gu, "").toLowerCase();
 
 /** The items whose text contains `words`, with the position of the match. */
-export function found<Item>(items: readonly Item[], textOf: (item: Item) => string, words: string) {
+export function findMatches<Item>(items: readonly Item[], textOf: (item: Item) => string, words: string) {
   const wanted = plain(words);
   return items.flatMap((item) => {
     const text = textOf(item);

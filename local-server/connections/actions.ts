@@ -2,7 +2,7 @@ import type { RpcStub } from "capnweb";
 import type { ActionRecord, ActionsListener } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
 import { type Chats, readAction } from "../chats/chats.ts";
-import { Audiences, say } from "../listeners.ts";
+import { ListenersByTopic, releaseCall } from "../listeners.ts";
 import { PublicError } from "../public-error.ts";
 import type { Caller } from "../simulated-services/service.ts";
 import type { Store } from "../store.ts";
@@ -52,12 +52,12 @@ export function createActions(store: Store, chats: Chats) {
       primary key (workspace_id, gatekeeper_id, tag)
     )`);
   store.addColumn("approved_kinds", "made_by", "text");
-  const audiences = new Audiences<RpcStub<ActionsListener>>();
+  const audiences = new ListenersByTopic<RpcStub<ActionsListener>>();
   const waiting = new Map<string, Waiting>();
   const keyOf = (workspaceId: string, id: unknown) => `${workspaceId}/${Number(id)}`;
 
   const tell = (workspaceId: string, record: ActionRecord) =>
-    audiences.of(workspaceId).tell((listener) => say(listener.entry(record)));
+    audiences.of(workspaceId).tell((listener) => releaseCall(listener.entry(record)));
 
   function begin(
     { caller, gatekeeper, description }: Wish,
@@ -249,8 +249,8 @@ export function createActions(store: Store, chats: Chats) {
           workspaceId,
           Number(since) || 0,
         );
-        for (const { body } of rows) say(newcomer.entry(readAction(JSON.parse(body))));
-        say(newcomer.ready());
+        for (const { body } of rows) releaseCall(newcomer.entry(readAction(JSON.parse(body))));
+        releaseCall(newcomer.ready());
       });
     },
     /** Rejects all waiting actions after a restart: the agents that waited for them are gone. */

@@ -12,7 +12,7 @@ import type {
   ResourceVendor,
 } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
-import { Audiences, say } from "../listeners.ts";
+import { ListenersByTopic, releaseCall } from "../listeners.ts";
 import { escapeHtml, sendDone, sendPage } from "../pages.ts";
 import { PublicError } from "../public-error.ts";
 import type { createSettings } from "../settings.ts";
@@ -23,7 +23,7 @@ import type { Store } from "../store.ts";
 
 type Row = { id: string; vendor_id: string; name: string; granted: string; expired: number };
 /** A pending vendor page: the account to connect or change, and the resources to request. */
-type Errand = { accountId: string; vendor: GatekeeperVendor; wanted: string[]; row?: Row; expires: number };
+type PendingPage = { accountId: string; vendor: GatekeeperVendor; wanted: string[]; row?: Row; expires: number };
 type Listener = RpcStub<ConnectedAccountsListener>;
 
 export type Connections = ReturnType<typeof createConnections>;
@@ -47,8 +47,8 @@ export function createConnections(
     expired integer not null,
     created integer not null
   )`);
-  const audiences = new Audiences<Listener>();
-  const errands = new Map<string, Errand>();
+  const audiences = new ListenersByTopic<Listener>();
+  const errands = new Map<string, PendingPage>();
 
   const vendorOf = (id: unknown) => KNOWN.find((vendor) => vendor.id === id);
   /** Filters out services and resources that administrators have disabled. Existing connections still work. */
@@ -76,11 +76,11 @@ export function createConnections(
       ...(row.name && { displayName: row.name, uniqueName: row.name }),
       grantedResourceUrlPatterns: JSON.parse(row.granted),
     };
-    say(listener.add(row.id, account, vendor.description, vendor.supportedResources, !row.expired, vendor.id));
+    releaseCall(listener.add(row.id, account, vendor.description, vendor.supportedResources, !row.expired, vendor.id));
   }
   function tellOf(accountId: string, id: string) {
     const row = rowOf(accountId, id);
-    audiences.of(accountId).tell((listener) => (row ? describe(listener, row) : say(listener.remove(id))));
+    audiences.of(accountId).tell((listener) => (row ? describe(listener, row) : releaseCall(listener.remove(id))));
   }
 
   function own(accountId: string, id: unknown) {
@@ -89,7 +89,7 @@ export function createConnections(
     if (!row || !vendor) throw new PublicError("That account is no longer connected.");
     return { row, vendor };
   }
-  function openPage(errand: Omit<Errand, "expires">): OpenedPage {
+  function openPage(errand: Omit<PendingPage, "expires">): OpenedPage {
     for (const [old, { expires }] of errands) if (expires < Date.now()) errands.delete(old);
     const key = randomBytes(24).toString("base64url");
     errands.set(key, { ...errand, expires: Date.now() + PAGE_LIFETIME });
@@ -122,7 +122,7 @@ export function createConnections(
   }
 
   /** Stores the choices from the vendor's page. */
-  function settle({ accountId, vendor, wanted, row: opened }: Errand, form: URLSearchParams) {
+  function settle({ accountId, vendor, wanted, row: opened }: PendingPage, form: URLSearchParams) {
     // Read the connection again: it may have changed or been deleted while the page was open.
     const row = opened && rowOf(accountId, opened.id);
     if (opened && !row) return false;
@@ -186,7 +186,7 @@ export function createConnections(
         for (const row of store.all<Row>("select * from connections where account_id = ? order by created", accountId)) {
           describe(newcomer, row);
         }
-        say(newcomer.ready());
+        releaseCall(newcomer.ready());
       });
     },
 

@@ -73,9 +73,9 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
   const cutOff = "Velmo’s server stopped before the app had finished.";
   store.run("update hooks set hearing = 0, problem = ? where hearing > 0", cutOff);
   /** The last call of each hook. A hook's events are delivered one at a time. */
-  const lines = new Map<string, Promise<void>>();
+  const lastCalls = new Map<string, Promise<void>>();
   /** The hooks that are running, with the number of apps that triggered each other before them. */
-  const telling = new Map<string, { brimloId: number; round: number }>();
+  const runningHooks = new Map<string, { brimloId: number; round: number }>();
 
   const find = (id: string) => store.get<Row>("select * from hooks where id = ?", id);
   function own(workspaceId: string, id: unknown): Row {
@@ -90,7 +90,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
   }
   function remove({ id, workspace_id }: Row) {
     store.run("delete from hooks where id = ?", id);
-    lines.delete(id);
+    lastCalls.delete(id);
     actions.changeHook(workspace_id, id, { hookId: undefined });
   }
 
@@ -115,7 +115,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
     let problem: string | null = null;
     let timer: NodeJS.Timeout | undefined;
     try {
-      telling.set(id, { brimloId: row.brimlo_id, round });
+      runningHooks.set(id, { brimloId: row.brimlo_id, round });
       if (!branch) throw new PublicError(unheard(row.method));
       used({ workspaceId: row.workspace_id, gatekeeperId: row.gatekeeper_id }, branch.chatId);
       await apps.running.refresh(branch);
@@ -128,14 +128,14 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
       problem = error instanceof PublicError ? error.message : "The app could not be woken.";
     } finally {
       clearTimeout(timer);
-      telling.delete(id);
+      runningHooks.delete(id);
     }
     store.run("update hooks set problem = ? where id = ? and enabled = 1", problem, id);
   }
   async function tell(id: string, data: unknown, round: number) {
     // `hearing` counts queued events too.
     store.run("update hooks set hearing = hearing + 1 where id = ?", id);
-    await lines.get(id);
+    await lastCalls.get(id);
     await wake(id, data, round);
     store.run("update hooks set hearing = hearing - 1 where id = ?", id);
   }
@@ -242,7 +242,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
     /** Delivers an event to all hooks for it whose connected account has access. */
     happened({ vendorId, connectionId, event, author, concerns, data }: Happening) {
       const app = author?.type === "brimlo" ? Number(author.id) : null;
-      const before = [...telling.values()].filter(({ brimloId }) => brimloId === app).map(({ round }) => round + 1);
+      const before = [...runningHooks.values()].filter(({ brimloId }) => brimloId === app).map(({ round }) => round + 1);
       const round = Math.max(0, ...before);
       for (const row of store.all<Row>("select * from hooks where event = ? and enabled = 1", event)) {
         const connection = gatekeepers.find(row.workspace_id, row.gatekeeper_id);
@@ -263,7 +263,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
           continue;
         }
         const told = tell(row.id, data, round);
-        lines.set(
+        lastCalls.set(
           row.id,
           told.catch((error) => console.error("an app could not be woken:", error)),
         );

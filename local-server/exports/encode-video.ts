@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { PublicError } from "../public-error.ts";
 
 /** Encodes JPEG frames as an MP4 file with ffmpeg. `end` returns the file. Always dispose of the result. */
-export async function createFilm(framesASecond: number) {
+export async function createVideoEncoder(framesASecond: number) {
   const folder = await mkdtemp(join(tmpdir(), "velmo-film-"));
   const file = join(folder, "film.mp4");
   const input = ["-f", "image2pipe", "-framerate", String(framesASecond), "-c:v", "mjpeg", "-i", "pipe:0"];

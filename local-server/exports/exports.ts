@@ -2,7 +2,7 @@ import type { Session } from "../accounts/sessions.ts";
 import type { Apps } from "../apps/apps.ts";
 import type { Brimlos } from "../apps/brimlos.ts";
 import { PublicError } from "../public-error.ts";
-import { createFilm } from "./encode-video.ts";
+import { createVideoEncoder } from "./encode-video.ts";
 import { type ShownApp, showApp } from "./render-app.ts";
 
 /** Timeout in ms. The copy of the app that the export uses is deleted soon after. */
@@ -46,7 +46,7 @@ export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos 
     pdf: (wanted: Wanted) => make(wanted, "export", (shown) => shown.pdf()),
     png: (wanted: Wanted) => make(wanted, "export", (shown) => shown.png()),
     async mp4(wanted: Wanted) {
-      await using film = await createFilm(FRAMES_A_SECOND);
+      await using film = await createVideoEncoder(FRAMES_A_SECOND);
       return await make(wanted, "record", async (shown) => {
         let first: Uint8Array | null = null;
         let moves = false;

@@ -43,7 +43,7 @@ export class TooLong extends PublicError {
 const TOO_LONG = /context.?(length|window)|too long|maximum[^.]*tokens/i;
 
 /** The provider is overloaded or failed (429 or 5xx). The request can be retried. */
-class Busy extends PublicError {
+class ProviderBusy extends PublicError {
   /** The delay that the provider asks for (`Retry-After`). NaN if it names none. */
   readonly seconds: number;
   constructor(answered: string, seconds = Number.NaN) {
@@ -56,7 +56,7 @@ const isBusy = (status: unknown) => Number(status) === 429 || Number(status) >= 
 /** Maximum length of an answer in characters, including reasoning and tool calls. Stops models that never end. */
 const LONGEST_ANSWER = 1_000_000;
 /** Delays in seconds before each retry. */
-const PAUSES = [2, 5, 10, 20, 40, 60];
+const RETRY_DELAYS = [2, 5, 10, 20, 40, 60];
 const LONGEST_PAUSE = 120;
 
 type Asked = [ai: Ai, accountId: string, body: Record<string, unknown>, signal: AbortSignal, listener?: Partial<Listener>];
@@ -67,11 +67,11 @@ type Asked = [ai: Ai, accountId: string, body: Record<string, unknown>, signal: 
  */
 export async function askModel(...asked: Asked) {
   const [, , , signal, { busy } = {}] = asked;
-  for (const next of PAUSES) {
+  for (const next of RETRY_DELAYS) {
     try {
       return await askOnce(...asked);
     } catch (error) {
-      if (!busy || !(error instanceof Busy)) throw error;
+      if (!busy || !(error instanceof ProviderBusy)) throw error;
       const seconds = Number.isFinite(error.seconds) ? error.seconds : next;
       if (seconds > LONGEST_PAUSE) throw error;
       busy(seconds);
@@ -88,7 +88,7 @@ async function askOnce(...[ai, accountId, body, signal, listener = {}]: Asked) {
     const answer = await text(response);
     if (status === 413 || (status === 400 && TOO_LONG.test(answer))) throw new TooLong();
     const failure = failureText(status, answer);
-    if (isBusy(status)) throw new Busy(failure, Number(response.headers["retry-after"] ?? Number.NaN));
+    if (isBusy(status)) throw new ProviderBusy(failure, Number(response.headers["retry-after"] ?? Number.NaN));
     throw status === 402 ? new UsageLimit(failure, OF_PROVIDER) : new PublicError(failure, OF_PROVIDER);
   }
   try {
@@ -96,7 +96,7 @@ async function askOnce(...[ai, accountId, body, signal, listener = {}]: Asked) {
   } catch (error) {
     // An error thrown while reading also aborts the response. Only a connection error is worth a retry.
     if (response.errored && !signal.aborted && !(error instanceof PublicError))
-      throw new Busy(`its answer broke off (${response.errored.message})`);
+      throw new ProviderBusy(`its answer broke off (${response.errored.message})`);
     throw error;
   }
 }
@@ -117,7 +117,7 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
   let length = 0;
   for await (const { error, choices, usage } of events(response)) {
     if (error && TOO_LONG.test(error.message ?? "")) throw new TooLong();
-    if (error && isBusy(error.code)) throw new Busy(error.message ?? "");
+    if (error && isBusy(error.code)) throw new ProviderBusy(error.message ?? "");
     if (error) throw new PublicError(error.message ?? "The model stopped with an error. Try again.", OF_PROVIDER);
     const { content, reasoning, reasoning_content, tool_calls } = choices?.[0]?.delta ?? {};
     const steps = tool_calls ?? [];

@@ -3,7 +3,7 @@ import type { RpcStub } from "capnweb";
 import { formatList } from "../../app/common/format-list.ts";
 import type { GatekeeperApp, GatekeeperFrame } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
-import { Audiences, say } from "../listeners.ts";
+import { ListenersByTopic, releaseCall } from "../listeners.ts";
 import { PageTarget } from "../page-target.ts";
 import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
@@ -88,8 +88,8 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
       store.define("drop table scheduled_tasks");
     });
   }
-  const audiences = new Audiences<RpcStub<Change>>();
-  const changed = (accountId: string) => audiences.of(accountId).tell((listener) => say(listener()));
+  const audiences = new ListenersByTopic<RpcStub<Change>>();
+  const changed = (accountId: string) => audiences.of(accountId).tell((listener) => releaseCall(listener()));
   const rowsOf = (accountId: string) =>
     store.all<Row>("select * from recurring_tasks where account_id = ? order by paused, next", accountId);
   const rowsHere = ({ accountId, workspaceId }: Caller) => rowsOf(accountId).filter((row) => row.workspace_id === workspaceId);

@@ -1,7 +1,7 @@
 import { domainToASCII } from "node:url";
 import type { CheckoutResult, DomainOffer, DomainOrder, DomainShopState, Registrant } from "../../server-api/index.ts";
 import type { Account } from "../accounts/accounts.ts";
-import type { createTill } from "../payment-provider.ts";
+import type { createPaymentProvider } from "../payment-provider.ts";
 import { PublicError } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
@@ -12,7 +12,7 @@ type Row = { domain: string; bought_at: number; expires_at: number; problem: str
 type Collaborators = {
   store: Store;
   settings: () => Settings;
-  till: ReturnType<typeof createTill>;
+  till: ReturnType<typeof createPaymentProvider>;
   sites: Sites;
   workspaces: Workspaces;
 };

@@ -6,11 +6,11 @@ import { IDEMPOTENT_CALL } from "../../app/common/idempotent-calls.ts";
 import COMPOSING from "../../app/common/ime-composition.js?raw";
 import { STALE_PAGE_ERROR } from "../../app/common/stale-page-error.ts";
 import ENTERED from "../../app/common/unsaved-input.js?raw";
-import { holdAnswer, serveAnonymous } from "../anonymous-sessions.ts";
+import { serveAnonymous, trackResponseMemory } from "../anonymous-sessions.ts";
 import { isFolderSite } from "../apps/brimlos.ts";
 import { readingMethods } from "../apps/formats.ts";
 import { escapeHtml, sendPage } from "../pages.ts";
-import { forThePage, PublicError } from "../public-error.ts";
+import { PublicError, toPageError } from "../public-error.ts";
 import type { Services } from "../services.ts";
 import { sessionLibrary } from "../session-library.ts";
 import { WebSocket } from "../web-socket.ts";
@@ -117,7 +117,7 @@ export function mayVisit(services: Services, site: Site, request: IncomingMessag
 /** Converts an error for visitors. Hides stack traces of the app's code. */
 function forVisitors(error: Error) {
   const hasStack = error.message.split("\n").some((line, at) => at > 0 && line.trimStart().startsWith("at "));
-  return forThePage(hasStack ? new PublicError(`${BROKEN}. Try again later.`) : error);
+  return toPageError(hasStack ? new PublicError(`${BROKEN}. Try again later.`) : error);
 }
 
 /** Gives a visitor the accepted app's RPC stub, until the site's address changes or the site is taken down. */
@@ -144,7 +144,7 @@ export async function serveSite(
   // Messages that arrive before a listener is attached would be lost.
   client.pause();
   try {
-    const hear = (answer: Promise<unknown>) => void holdAnswer(client, answer);
+    const hear = (answer: Promise<unknown>) => void trackResponseMemory(client, answer);
     const pageVersion = url.split("?")[1];
     const app = await apps.connectStranger(over.signal, site.workspaceId, site.brimloId, pageVersion, hear);
     over.signal.addEventListener("abort", () => (app as unknown as Disposable)[Symbol.dispose]());

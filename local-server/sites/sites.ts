@@ -79,14 +79,14 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
   const addressesOf = ({ brimlo_id }: SiteRow) =>
     store.all<{ slug: string }>("select slug from site_addresses where brimlo_id = ?", brimlo_id).map(({ slug }) => slug);
   /** The administrator's reason for suspending the site, possibly empty. Null if it isn't suspended. */
-  function verdict(site: SiteRow): string | null {
+  function suspensionReason(site: SiteRow): string | null {
     const { suspendedSites } = settings();
     const listed = addressesOf(site).find((slug) => Object.hasOwn(suspendedSites, slug));
     return listed === undefined ? null : String(suspendedSites[listed] ?? "");
   }
   /** Why the site isn't served, or null. */
   function suspension(site: SiteRow): { reason: string; byConnection?: true } | null {
-    const reason = verdict(site);
+    const reason = suspensionReason(site);
     if (reason !== null) return { reason };
     if (settings().sitesDisabled) return { reason: PAUSED };
     return lock(site);
@@ -138,7 +138,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
   }
   const bySlug = (slug: string) => store.get<SiteRow>("select * from sites where slug = ?", slug);
   /** The site of a domain whose ownership is proved. */
-  const under = (hostname: string) =>
+  const siteOfDomain = (hostname: string) =>
     store.get<SiteRow>(
       "select sites.* from site_domains join sites using (brimlo_id) where hostname = ? and attached = 1",
       hostname,
@@ -191,7 +191,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       const site = bySlug(String(slug));
       return site ? { workspaceId: site.workspace_id, brimloId: site.brimlo_id } : null;
     },
-    slugUnder: (hostname: string): string | undefined => under(hostname)?.slug,
+    slugUnder: (hostname: string): string | undefined => siteOfDomain(hostname)?.slug,
     /** Whether the name is the address of a current or former site. */
     isAddress(name: string): boolean {
       const [slug = "", ...domain] = name.split(".");
@@ -204,7 +204,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       const name = nameOf(host);
       if (isOwn(name)) return undefined;
       const isAddress = name.endsWith(`.${DOMAIN}`);
-      const site = under(name) ?? (isAddress ? bySlug(name.slice(0, -DOMAIN.length - 1)) : undefined);
+      const site = siteOfDomain(name) ?? (isAddress ? bySlug(name.slice(0, -DOMAIN.length - 1)) : undefined);
       if (!site) return isAddress ? null : undefined;
       return { workspaceId: site.workspace_id, brimloId: site.brimlo_id, suspended: suspension(site) !== null };
     },
@@ -223,7 +223,8 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
         const known = store.get<{ account_id: string; brimlo_id: number }>("select * from site_addresses where slug = ?", slug);
         const name = `${slug}.${DOMAIN}`;
         // A site directly at the ending of sold domains could set cookies for all of them.
-        const isKept = isOwn(name) || Object.hasOwn(settings().domainPrices, name) || buyerOf(name) !== null || under(name);
+        const isKept =
+          isOwn(name) || Object.hasOwn(settings().domainPrices, name) || buyerOf(name) !== null || siteOfDomain(name);
         if (isKept || (known && known.account_id !== owner))
           throw new PublicError(`The address “${slug}” is taken. Choose another one.`);
         if (known && known.brimlo_id !== brimloId) {
@@ -307,7 +308,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
         "select brimlo_id, hostname from site_domains where attached = 1 order by rowid",
       );
       return sites.map((site) => {
-        const judged = verdict(site);
+        const judged = suspensionReason(site);
         const reason = judged ?? lock(site)?.reason;
         return {
           slug: site.slug,
@@ -348,7 +349,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       if (on !== true) return void this.removeDomain(brimloId, wanted);
       const hostname = domainToASCII(nameOf(String(wanted).trim()));
       if (!HOSTNAME.test(hostname)) throw new PublicError(`“${wanted}” is no domain. Type it alone, such as www.example.com.`);
-      const other = under(hostname);
+      const other = siteOfDomain(hostname);
       if (other && other.brimlo_id !== brimloId)
         throw new PublicError(`“${hostname}” shows the site ${other.slug}. Remove it there first.`);
       const buyer = buyerOf(hostname);

@@ -73,7 +73,7 @@ function pictureOf(screenshot: BlueprintScreenshot): Uint8Array {
   return content;
 }
 /** The screenshot's URL. Includes the time of the update, so that browsers don't show a cached older image. */
-const addressOf = ({ id, updated, pictured }: Row) =>
+const screenshotPath = ({ id, updated, pictured }: Row) =>
   pictured ? { screenshotUrl: `/blueprint-screenshot/${id}?${updated}` } : {};
 
 /** Blueprints: apps saved as templates. A blueprint outlives the workspace that it was made in. */
@@ -140,7 +140,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
         bindings: JSON.parse(row.bindings ?? "{}"),
         ...(output && { output: nameOfKind(output) }),
       },
-      ...addressOf(row),
+      ...screenshotPath(row),
     };
   }
 
@@ -242,7 +242,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
         description: row.description,
         version: row.version,
         codeVersionDate: new Date(row.code_date),
-        ...addressOf(row),
+        ...screenshotPath(row),
       }));
     },
     update(workspaceId: string, id: unknown, { title, description, screenshot, updateCode, updateBindings }: BlueprintChanges) {

@@ -165,7 +165,7 @@ export function createSharing(store: Store, told: Told) {
   }
   const linksOf = (workspaceId: string) =>
     store.all<{ id: string }>("select id from share_links where workspace_id = ?", workspaceId).map(({ id }) => id);
-  function shut(accountId: string, linkIds: string[]) {
+  function blockLinks(accountId: string, linkIds: string[]) {
     for (const id of linkIds) store.run("insert or ignore into shut_links (link_id, account_id) values (?, ?)", id, accountId);
   }
   function mayShare(workspaceId: string) {
@@ -197,14 +197,14 @@ export function createSharing(store: Store, told: Told) {
     );
     for (const { account_id: id, link_id } of gone) {
       store.run("delete from access_grants where workspace_id = ? and account_id = ? and link_id is ?", workspaceId, id, link_id);
-      if (link_id && !kept.includes(id)) shut(id, [link_id]);
+      if (link_id && !kept.includes(id)) blockLinks(id, [link_id]);
     }
     for (const id of kept) grant(workspaceId, id, before.get(id)!, { giver });
     return lost.filter((id) => !kept.includes(id));
   }
 
   /** Invites everyone again whose role would otherwise be lower than before. */
-  function keepIn(workspaceId: string, before: Roles, after: Roles, giver: string) {
+  function preserveAccess(workspaceId: string, before: Roles, after: Roles, giver: string) {
     for (const [id, had] of before) if (after.get(id) !== had) grant(workspaceId, id, had, { giver });
   }
 
@@ -216,7 +216,7 @@ export function createSharing(store: Store, told: Told) {
     );
     for (const { id } of left) {
       const owner = ownerOf(id);
-      change(id, () => keepIn(id, membersOf(id), rolesFrom(owner, grantsOf(id)), owner));
+      change(id, () => preserveAccess(id, membersOf(id), rolesFrom(owner, grantsOf(id)), owner));
     }
   }
   // Migration: older versions didn't do this when an account was deleted.
@@ -274,8 +274,8 @@ export function createSharing(store: Store, told: Told) {
         const giver = after.get(by) === "build" ? by : owner;
         store.run("update access_grants set role = ? where workspace_id = ? and account_id = ?", role, workspaceId, id);
         // People invited by this person keep their access.
-        keepIn(workspaceId, new Map([...before].filter(([other]) => other !== id)), after, giver);
-        if (role === "use") shut(id, linksOf(workspaceId));
+        preserveAccess(workspaceId, new Map([...before].filter(([other]) => other !== id)), after, giver);
+        if (role === "use") blockLinks(id, linksOf(workspaceId));
       });
     },
     lostWithout: (workspaceId: string, accountId: unknown): Dependent[] =>
@@ -287,7 +287,7 @@ export function createSharing(store: Store, told: Told) {
         const lost = reduce(workspaceId, by, withoutPerson(grantsOf(workspaceId), removed), keepIds, removed);
         if (!lost.includes(removed)) return [];
         // Otherwise the person could rejoin by a link that they know.
-        shut(removed, linksOf(workspaceId));
+        blockLinks(removed, linksOf(workspaceId));
         return dependents(lost);
       });
     },

@@ -2,8 +2,8 @@ import { randomBytes, randomUUID } from "node:crypto";
 import type { RpcStub } from "capnweb";
 import type { BrimloMetadata, BrimloSummary, PresenceEntry, PresenceListener, WorkspaceRole } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
-import { Listeners, say } from "../listeners.ts";
-import { PublicError, WorkspaceRefusal } from "../public-error.ts";
+import { Listeners, releaseCall } from "../listeners.ts";
+import { PublicError, WorkspaceAccessError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import { createSharing } from "./sharing.ts";
 
@@ -73,7 +73,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
     created integer not null,
     last_active integer not null
   )`);
-  const sharing = createSharing(store, moved);
+  const sharing = createSharing(store, rolesChanged);
   store.define(`create table if not exists dismissed_workspaces (
     workspace_id text not null references workspaces(id) on delete cascade,
     account_id text not null references accounts(id) on delete cascade,
@@ -100,26 +100,26 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
     const row = reach(accountId, id);
     if (row) return row;
     if (store.get("select id from workspaces where id = ?", String(id)))
-      throw new WorkspaceRefusal("You don’t have access to this workspace.", "WORKSPACE_ACCESS_DENIED");
-    throw new WorkspaceRefusal("This workspace doesn’t exist, or it was deleted.", "WORKSPACE_NOT_FOUND");
+      throw new WorkspaceAccessError("You don’t have access to this workspace.", "WORKSPACE_ACCESS_DENIED");
+    throw new WorkspaceAccessError("This workspace doesn’t exist, or it was deleted.", "WORKSPACE_NOT_FOUND");
   }
   /** Sends the current metadata to all subscribed pages. */
   function changed(id: string) {
     for (const { accountId, listeners } of followers.get(id) ?? []) {
       const row = reach(accountId, id);
-      if (row) listeners.tell((listener) => say(listener(metadata(row))));
+      if (row) listeners.tell((listener) => releaseCall(listener(metadata(row))));
     }
   }
 
   /** Sends the current metadata to the person's pages, or null if they must open the workspace again, and ends their subscriptions. */
   function endVisit(id: string, accountId: string, row: Row | undefined) {
     const listeners = followers.get(id)?.find((follower) => follower.accountId === accountId)?.listeners;
-    listeners?.tell((listener) => say(listener(row ? metadata(row) : null)));
+    listeners?.tell((listener) => releaseCall(listener(row ? metadata(row) : null)));
     visits.get(`${id}/${accountId}`)?.stop.abort(new PublicError("Your access to this workspace has changed."));
     visits.delete(`${id}/${accountId}`);
   }
   /** Called after these people's roles have changed or ended. */
-  function moved(id: string, accountIds: string[]) {
+  function rolesChanged(id: string, accountIds: string[]) {
     for (const accountId of accountIds) {
       const row = reach(accountId, id);
       endVisit(id, accountId, row);
@@ -168,7 +168,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       const workspace = store.get<{ account_id: string }>("select account_id from workspaces where id = ?", String(id));
       if (shareKey && workspace && workspace.account_id !== accountId) {
         if (!sharing.join(accountId, String(id), shareKey) && !reach(accountId, id))
-          throw new WorkspaceRefusal("Invalid or expired share key", "WORKSPACE_ACCESS_DENIED");
+          throw new WorkspaceAccessError("Invalid or expired share key", "WORKSPACE_ACCESS_DENIED");
       }
       const found = find(accountId, id);
       store.run("delete from dismissed_workspaces where workspace_id = ? and account_id = ?", found.id, accountId);
@@ -195,7 +195,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       followers.set(id, known);
       const entry = known.find((follower) => follower.accountId === accountId) ?? { accountId, listeners: new Listeners() };
       if (!known.includes(entry)) known.push(entry);
-      return entry.listeners.add(listener, signal, (newcomer) => say(newcomer(metadata(find(accountId, id)))));
+      return entry.listeners.add(listener, signal, (newcomer) => releaseCall(newcomer(metadata(find(accountId, id)))));
     },
     /** Marks a person as present as long as they are subscribed. Each session counts once. */
     attend({ accountId, key, signal }: Session, id: string, name: string, listener: RpcStub<PresenceListener>) {
@@ -204,15 +204,16 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       const role = find(accountId, id).role ?? "build";
       const here = room.people.get(key) ?? { entry: { key: randomUUID(), user: { id: accountId, name }, role }, listening: 0 };
       if (!here.listening++) {
-        room.listeners.tell((other) => say(other.add(here.entry)));
+        room.listeners.tell((other) => releaseCall(other.add(here.entry)));
         room.people.set(key, here);
       }
       const leave = () => {
         if (--here.listening) return;
         room.people.delete(key);
-        room.listeners.tell((other) => say(other.remove(here.entry.key)));
+        room.listeners.tell((other) => releaseCall(other.remove(here.entry.key)));
       };
-      const greet = (newcomer: typeof listener) => say(newcomer.init([...room.people.values()].map(({ entry }) => entry)));
+      const greet = (newcomer: typeof listener) =>
+        releaseCall(newcomer.init([...room.people.values()].map(({ entry }) => entry)));
       return room.listeners.add(listener, signal, greet, leave);
     },
 

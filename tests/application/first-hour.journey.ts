@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until } from "../launch.ts";
-import { slowLine } from "../slow-connection.ts";
+import { slowConnection } from "../slow-connection.ts";
 
 const HOME = "http://velmo-app.localhost/";
 
@@ -91,7 +91,7 @@ test("without a mouse, in a small window: a task with a file is started, found a
 
 test("a chat that finishes loading doesn't move the keyboard focus", async () => {
   const { id } = await person.account.newBrimlo().getMetadata();
-  const line = await slowLine(page);
+  const line = await slowConnection(page);
   const letGo = line.hold("openBrimlo");
   await page.goto(`${HOME}workspace/${id}`);
   await moveTo("New task");

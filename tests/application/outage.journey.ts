@@ -5,7 +5,7 @@ import { newPerson, signIn } from "../accounts.ts";
 import { freePort, launch, until } from "../launch.ts";
 import { startModelServer } from "../model-server.ts";
 import { openNewTask } from "../new-task.ts";
-import { look } from "../screenshots.ts";
+import { takeScreenshot } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -37,7 +37,7 @@ test("a task interrupted by a lost connection says that it waits, and resumes au
   await box.press("Enter");
   await page.getByLabel("Task status: Waiting for the connection").waitFor({ timeout: 40_000 });
   await page.getByText("Waiting for the connection. Velmo goes on by itself once it is back.").waitFor();
-  await look(page, "outage");
+  await takeScreenshot(page, "outage");
   expect(await page.getByRole("button", { name: "Try again" }).count()).toBe(0);
 
   // The person can skip the check, or leave the task as it is.

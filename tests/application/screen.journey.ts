@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { launch, newHome, ownBuild, until } from "../launch.ts";
+import { copyBuild, launch, newHome, until } from "../launch.ts";
 
 let screen: ChildProcess;
 let display = "";
@@ -75,7 +75,7 @@ test("new windows have no browser toolbar, are centred, and use the desktop's cl
 });
 
 test("with an invalid display, the start fails with Chromium's error and says how to start without one", async () => {
-  const { folder } = await ownBuild();
+  const { folder } = await copyBuild();
   const home = newHome();
   const child = spawn(process.execPath, [join(folder, "main.host.js")], {
     env: { ...process.env, HOME: home, XDG_CONFIG_HOME: join(home, "config"), DISPLAY: ":4711" },

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { freePort, launch, newHome, ownBuild, type Running, until } from "../launch.ts";
+import { copyBuild, freePort, launch, newHome, type Running, until } from "../launch.ts";
 
 /** The files that the application reads at start. */
 const OWN_FILES =
@@ -145,7 +145,7 @@ describe("one run of the application", () => {
 
 describe("start and end", () => {
   test("a port that is in use is named in an error dialog, and the application exits", async () => {
-    const build = await ownBuild();
+    const build = await copyBuild();
     const taken = createServer().listen(build.serverPort, "127.0.0.1");
     const home = newHome();
     const child = spawn(process.execPath, [`${build.folder}/main.host.js`], {

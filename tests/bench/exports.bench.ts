@@ -1,13 +1,13 @@
 import type { Page } from "playwright-core";
 import { beforeAll, test } from "vitest";
 import { compare } from "../benchmark.ts";
-import { pageWith } from "../module-page.ts";
+import { openModulePage } from "../module-page.ts";
 
 declare const part: { buildXlsx: (workbook: object) => Promise<Uint8Array> };
 
 let page: Page;
 beforeAll(async () => {
-  page = await pageWith("exports/excel/build-xlsx.ts");
+  page = await openModulePage("exports/excel/build-xlsx.ts");
   await page.evaluate(() => {
     const kinds = [
       (row: number) => `Entry ${row}`,

@@ -5,7 +5,7 @@ import { gzipSync } from "node:zlib";
 import { expect, test } from "vitest";
 import { Chromium } from "../../host/chromium.ts";
 import { compare } from "../benchmark.ts";
-import { launch, ownBuild, until } from "../launch.ts";
+import { copyBuild, launch, until } from "../launch.ts";
 
 /** The time of the first contentful paint, as a timestamp comparable with `Date.now()`. */
 const painted = `(() => {
@@ -43,7 +43,7 @@ test.each([
   ["the first frame", painted, 1.5],
   ["the first button that can be pressed", usable, 1.8],
 ])("from launch to %s", async (name, reached, limit) => {
-  const build = await ownBuild();
+  const build = await copyBuild();
   await compare({
     name: `From launch to ${name}, against the same Chromium opening an empty page`,
     limit,
@@ -64,7 +64,7 @@ test.each([
 });
 
 test("JavaScript before the first usable button", async () => {
-  const build = await ownBuild();
+  const build = await copyBuild();
   const app = await launch({ build });
   const paths = await until(async () => {
     const at = (await app.page.evaluate(usable)) as number;

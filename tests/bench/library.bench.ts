@@ -5,7 +5,7 @@ import type { Workspace } from "../../server-api/index.ts";
 import { newPerson } from "../accounts.ts";
 import { compare } from "../benchmark.ts";
 import { launch, type Running, until } from "../launch.ts";
-import { atEnd } from "../test-cleanup.ts";
+import { afterFile } from "../test-cleanup.ts";
 
 const WORDS = ["Bread orders", "Menu", "Quarterly review", "Floor plan", "Rota", "Guest list", "Price list"];
 const IN_EACH_WORKSPACE = 30;
@@ -20,7 +20,7 @@ async function libraryOf(name: string, workspaces: number) {
     await Promise.all(titles.map((title) => workspace.createBrimlo(title)));
   }
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
-  atEnd(() => browser.close());
+  afterFile(() => browser.close());
   const page = await browser.newPage({ viewport: { width: 1280, height: 840 } });
   await page.addInitScript((token) => localStorage.setItem("authToken", token), token);
   await page.goto(`${app.server}/outputs`);

@@ -2,8 +2,8 @@ import { beforeAll, beforeEach, expect, test } from "vitest";
 import { connectAs, launchForAda, type newPerson } from "../accounts.ts";
 import { goTo, killServer, type Running, until, withoutServer } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
-import { look } from "../screenshots.ts";
-import { slowLine } from "../slow-connection.ts";
+import { takeScreenshot } from "../screenshots.ts";
+import { slowConnection } from "../slow-connection.ts";
 import { showPart } from "../studio-part.ts";
 
 declare const goWell: (what: string) => void;
@@ -94,14 +94,14 @@ test("a request in the cloud creates an app that runs beside its chat", async ()
   expect(checked).toMatch(/Add booking/);
   // The trial run left no data behind.
   expect(await frame().getByRole("listitem").count()).toBe(0);
-  await look(page, "1-working");
+  await takeScreenshot(page, "1-working");
   goOn();
   await page.getByRole("button", { name: "Regenerate response" }).waitFor();
   await page.getByRole("button", { name: "Wrote 2 files" }).waitFor();
   await enter("Who", "Ines");
   await frame().getByRole("button", { name: "Add booking" }).click();
   await frame().getByRole("listitem").filter({ hasText: "Ines" }).waitFor();
-  await look(page, "2-running");
+  await takeScreenshot(page, "2-running");
 
   // Regenerating would delete the app that the answer created.
   await page.getByRole("button", { name: "Regenerate response" }).click();
@@ -132,7 +132,7 @@ test("the agent's changes are accepted while the app is running, and undone", as
   await page.getByText("Until then, nobody else has “Class bookings”.").waitFor();
   await page.getByRole("dialog").getByRole("button", { name: "Undo", exact: true }).click();
   await page.getByText("undid accepted changes").waitFor();
-  await look(page, "3-undone");
+  await takeScreenshot(page, "3-undone");
   await page.reload();
   await page.getByText("undid accepted changes").waitFor();
   await frame().getByText("Ines").waitFor();
@@ -155,7 +155,7 @@ test("the agent's changes are accepted while the app is running, and undone", as
   await frame().getByText("Noor").waitFor();
   await page.getByRole("button", { name: "Discard…" }).click();
   await page.getByText("What was entered in this version of “Class bookings” is set aside").waitFor();
-  await look(page, "4-discard");
+  await takeScreenshot(page, "4-discard");
   await page.getByRole("button", { name: "Discard changes", exact: true }).click();
   await frame().getByRole("heading", { name: "Class bookings" }).waitFor();
   await frame().getByText("Ines").waitFor();
@@ -164,7 +164,7 @@ test("the agent's changes are accepted while the app is running, and undone", as
 
 test("a message written while the server is unreachable is sent once after the reconnect", async () => {
   const { page } = app;
-  const line = await slowLine(page);
+  const line = await slowConnection(page);
   await page.reload();
   model.say({ text: "Eight places are left." });
   await box().fill("The password is Rosebud7!");
@@ -329,7 +329,7 @@ test("an agent gets the connection that it requests, and changes something there
 
   const request = page.getByRole("region", { name: "Connect Sample Drive" });
   await request.getByText("To mend the recipe.").waitFor();
-  await look(page, "3-connection-request");
+  await takeScreenshot(page, "3-connection-request");
   const dialog = page.getByRole("dialog");
   async function setUp() {
     await request.getByRole("button", { name: "Set up" }).click();
@@ -352,16 +352,16 @@ test("an agent gets the connection that it requests, and changes something there
   await page.getByRole("button", { name: "Activity, 1 to review" }).click();
   const activity = page.getByRole("dialog", { name: "Activity" });
   await activity.getByText("Less sugar").waitFor();
-  await look(page, "4-activity");
+  await takeScreenshot(page, "4-activity");
   await activity.getByRole("button", { name: "Approve", exact: true }).click();
   await activity.getByText("Nothing to review").waitFor();
   await activity.getByRole("tab", { name: "Auto-approval" }).click();
   await activity.getByRole("switch", { name: "Enable auto-approval for Replace the document’s text" }).click();
   await activity.getByText("Applied without asking").waitFor();
-  await look(page, "5-rules");
+  await takeScreenshot(page, "5-rules");
   await activity.getByRole("tab", { name: "History" }).click();
   await activity.getByText("Approved").waitFor();
-  await look(page, "6-history");
+  await takeScreenshot(page, "6-history");
   await activity.getByRole("button", { name: "Close activity" }).click();
   await page.getByText("Mended.").waitFor();
 });
@@ -419,7 +419,7 @@ document.querySelector("img").src = photo;`;
       .getByAltText("Our shop")
       .evaluate((image: HTMLImageElement) => image.naturalWidth);
   await until(async () => expect(await width()).toBe(1_280));
-  await look(page, "6-attached");
+  await takeScreenshot(page, "6-attached");
   await box().fill("Thanks");
   await box().press("Enter");
   await page.getByText("You are welcome.").waitFor();
@@ -444,12 +444,12 @@ test("a returning person continues their last conversation, and starts another o
 
   await chat.getByRole("button", { name: "New conversation" }).click();
   await chat.getByRole("heading", { name: "New conversation" }).waitFor();
-  await look(page, "8-new-conversation");
+  await takeScreenshot(page, "8-new-conversation");
   await box().fill("Something else");
   await box().press("Enter");
   await page.getByText("A clean start.").waitFor();
   expect(JSON.stringify(model.work().at(-1)!.body.messages)).not.toContain("All are in.");
-  await look(page, "9-second-conversation");
+  await takeScreenshot(page, "9-second-conversation");
   await chat.getByRole("button", { name: "Back to conversations" }).click();
   await until(async () => expect(await chat.getByRole("region", { name: "Today" }).getByRole("listitem").count()).toBe(2));
   // The chat list has its own URL.
@@ -561,7 +561,7 @@ test("an app that doesn't start is repaired after one click, and a repeated erro
   await box().fill("A rota");
   await box().press("Enter");
   await page.getByRole("button", { name: "Send 1 captured error to chat" }).waitFor();
-  await look(page, "10-repair");
+  await takeScreenshot(page, "10-repair");
   await page.getByRole("button", { name: "Have it repaired" }).click();
   await page.getByText("It starts now.").waitFor();
   expect(model.work().at(-1)!.said).toContain('Unexpected ";"');
@@ -596,7 +596,7 @@ test("a chat keeps its model, and a command stays at its place in the text", asy
   await page.getByText("Here is a plan.").waitFor();
   await page.getByRole("log").getByText("please /plan the summer party", { exact: true }).waitFor();
   expect(model.work().at(-1)?.body.model).toBe("velmo/fast");
-  await look(page, "7-command");
+  await takeScreenshot(page, "7-command");
 });
 
 test("feedback on answers is requested only if analytics are configured and allowed", async () => {
@@ -626,7 +626,7 @@ test("feedback on answers is requested only if analytics are configured and allo
   await answered("Open from nine on Sunday.");
   await feedback.getByRole("button", { name: "No" }).click();
   await feedback.getByLabel("Feedback comment (optional)").fill("It said so before.");
-  await look(page, "feedback");
+  await takeScreenshot(page, "feedback");
   await feedback.getByRole("button", { name: "Send" }).click();
   await page.getByText("Thanks for the feedback.").waitFor();
   expect(sent).toEqual([
@@ -663,7 +663,7 @@ test("activity that can't be loaded isn't shown as empty, and the loaded part is
   await activity.getByRole("tab", { name: "Auto-approval" }).click();
   await activity.getByText("Some auto-approval options could not be loaded.").waitFor();
   await activity.getByRole("switch", { name: "Disable auto-approval for Write a document" }).waitFor();
-  await look(page, "partial-rules");
+  await takeScreenshot(page, "partial-rules");
   await page.evaluate(() => goWell("offers"));
   await activity.getByRole("button", { name: "Retry" }).click();
   await activity.getByRole("heading", { name: "Recipes" }).waitFor();

@@ -9,8 +9,8 @@ import { readImageSize } from "../../app/web/foundation/look/image-size.ts";
 import type { CodeUpdate, Workspace } from "../../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "../accounts.ts";
 import { goTo, killServer, launch, type Running, until } from "../launch.ts";
-import { look } from "../screenshots.ts";
-import { slowLine } from "../slow-connection.ts";
+import { takeScreenshot } from "../screenshots.ts";
+import { slowConnection } from "../slow-connection.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
@@ -67,7 +67,7 @@ const frame = () => app.page.frameLocator('iframe[title="App UI"]');
 
 test("a workspace opens with its app in a sandbox, and input survives a crash of the server", async () => {
   const { page } = app;
-  const line = await slowLine(page);
+  const line = await slowConnection(page);
   const toldOfFile = page.waitForEvent("console", (message) => message.text().startsWith("App pages can't save files."));
   await page.goto(`http://velmo-app.localhost/workspace/${id}`);
   await toldOfFile;
@@ -126,7 +126,7 @@ test("an app opens in its own window", async () => {
   });
   const full = other.getByRole("dialog", { name: "App full screen" });
   await full.frameLocator("iframe").getByRole("button", { name: "Add one" }).waitFor({ timeout: 60_000 });
-  await look(other, "own-window");
+  await takeScreenshot(other, "own-window");
   await other.close();
 });
 

@@ -8,8 +8,8 @@ import type { CodeUpdate, Workspace } from "../../server-api/index.ts";
 import { connectAs, newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until, withoutServer } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
-import { look } from "../screenshots.ts";
-import { slowLine } from "../slow-connection.ts";
+import { takeScreenshot } from "../screenshots.ts";
+import { slowConnection } from "../slow-connection.ts";
 
 const LINES = Array.from({ length: 121 }, (_, at) => `// old line ${at + 1}`);
 const FILES = {
@@ -100,7 +100,7 @@ test("text typed in one window appears in the other, also in files with CRLF lin
   await openFile(other, "notes.md");
   await other.keyboard.press("Control+End");
   await openFile(page, "notes.md");
-  await look(page, "code");
+  await takeScreenshot(page, "code");
   await page.keyboard.press("Control+Home");
   await page.keyboard.press("End");
   await page.keyboard.type(" line");
@@ -145,7 +145,7 @@ test("a chat's code changes are shown while they are written, and as a diff, and
   await page.getByRole("heading", { name: "Reviewing changes in client.js" }).waitFor();
   await page.getByRole("img", { name: "client.js is being edited" }).waitFor();
   expect(await page.getByRole("button", { name: "New file" }).isDisabled()).toBe(true);
-  await look(page, "streaming");
+  await takeScreenshot(page, "streaming");
   await editor(page, "client.js").click();
   await page.keyboard.type("not now");
   // A file that the person opened stays open, and so does the editor in which they type.
@@ -162,21 +162,21 @@ test("a chat's code changes are shown while they are written, and as a diff, and
   expect(await statuses()).toEqual(["modified", "added", "unchanged", "modified"]);
   await file(page, "old.js").click();
   await page.getByText("-121", { exact: true }).waitFor();
-  await look(page, "collapsed");
+  await takeScreenshot(page, "collapsed");
   await page.getByRole("button", { name: "Show 25 hidden deleted lines" }).click();
   await page.getByText("// old line 60", { exact: true }).waitFor();
 
   await openFile(page, "client.js");
   await page.keyboard.press("Control+Home");
   await page.keyboard.type("// mine\n");
-  await look(page, "stacked");
+  await takeScreenshot(page, "stacked");
   const split = page.getByRole("button", { name: "Use split diff layout" });
   expect(await split.isDisabled()).toBe(true);
   await page.setViewportSize({ width: 1800, height: 840 });
   await page.getByRole("button", { name: "Maximize preview (hide chat)" }).click();
   await page.getByLabel("client.js, as accepted").getByText("Hello").waitFor();
   expect(await split.getAttribute("aria-pressed")).toBe("true");
-  await look(page, "split");
+  await takeScreenshot(page, "split");
   await page.getByRole("button", { name: "Show chat beside the preview" }).click();
   await page.setViewportSize({ width: 1280, height: 840 });
 
@@ -243,7 +243,7 @@ test("unsent edits of one window are left to it by other windows, and sent by th
       if (String(payload).includes('"updateCode"')) sent++;
     }),
   );
-  const line = await slowLine(writer);
+  const line = await slowConnection(writer);
   for (const page of [other, writer]) {
     await page.goto(`${address}?chat=all`);
     await openFile(page, "client.js");
@@ -291,7 +291,7 @@ test("typing continues while another person renames or deletes the file, without
   await until(() => expect(Copy.text(saved, "client.js")).toContain(words));
 
   // A slow connection, and a colleague who deletes the file while the person types.
-  await slowLine(page, 80);
+  await slowConnection(page, 80);
   await page.reload();
   await openFile(page, "client.js");
   await page.keyboard.press("Control+End");
@@ -312,7 +312,7 @@ test("typing continues while another person renames or deletes the file, without
     field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
   });
   await page.getByText("That doesn’t fit into the code").waitFor();
-  await look(page, "too-large");
+  await takeScreenshot(page, "too-large");
   await page.keyboard.type(" And on.");
   await until(() => expect(Copy.text(saved, "client.js")).toBe(`${before} And on.`));
   again.end();
@@ -374,7 +374,7 @@ test("files are created, renamed and deleted, and a file that another person del
   await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
   await other.updateCode(Copy.without(taken, "lib/b.js"));
   await page.getByText("ada removed lib/b.js. This is its last text.").waitFor();
-  await look(page, "removed");
+  await takeScreenshot(page, "removed");
   await page.getByRole("button", { name: "Put it back" }).click();
   await until(() => expect(Copy.text(taken, "lib/b.js")).toBe("one();"));
   // A person who continues to type can restore the file, too.

@@ -5,7 +5,7 @@ import { fileId, keepFileId } from "../../app/common/code-document.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { launchForAda, newPerson, signIn } from "../accounts.ts";
 import { goTo, type Running, until } from "../launch.ts";
-import { look } from "../screenshots.ts";
+import { takeScreenshot } from "../screenshots.ts";
 
 type Person = Awaited<ReturnType<typeof newPerson>>;
 let app: Running;
@@ -58,7 +58,7 @@ test("discarding a colleague's unfinished edits names the colleague, and both ca
   await question.getByRole("button", { name: "Discard changes" }).click();
   await page.getByText("Changes discarded").waitFor();
   await until(async () => expect(await text.textContent()).not.toContain("noor"));
-  await look(page, "discarded");
+  await takeScreenshot(page, "discarded");
   await putBack("ada discarded what noor wrote");
   await text.getByText("// by noor").waitFor();
   expect(await workspace.listUnsaved()).toEqual(["noor"]);
@@ -138,11 +138,11 @@ test("code that was being written in a deleted chat is moved to a new one, inclu
   await hers.deleteChat(chat, { acceptLoss: true });
   await page.context().setOffline(false);
   await page.getByText("The code that you were writing is in a new conversation.").waitFor();
-  await look(page, "deleted");
+  await takeScreenshot(page, "deleted");
   await page.getByText("Unsaved code of “Opening hours”").click();
   await page.getByText("Draft changes pending").waitFor();
   await until(async () => expect(await text.textContent()).toContain("// on a train// in a tunnel"));
-  await look(page, "heir");
+  await takeScreenshot(page, "heir");
 });
 
 test("a chat of several people shows authors and affected apps, and a link in an answer opens another workspace", async () => {
@@ -161,7 +161,7 @@ test("a chat of several people shows authors and affected apps, and a link in an
   await page.getByText("Changes to Bread prices").waitFor();
   const log = page.getByRole("log", { name: "Conversation" });
   expect(await log.getByText("noor", { exact: true }).count()).toBe(1);
-  await look(page, "several");
+  await takeScreenshot(page, "several");
   await log.getByRole("link", { name: "Crumb website" }).click();
   await page.getByRole("heading", { name: "Crumb & Co" }).waitFor();
 });
@@ -260,7 +260,7 @@ test("a member whose role is reduced to the apps is told so, and can copy their 
   await page.getByRole("combobox", { name: "Message" }).fill("Half a sentence");
   await workspace.setCollaboratorRole((await noor.account.whoami()).id, "use");
   await page.getByText("Your access was changed to “App only”").waitFor();
-  await look(page, "app-only");
+  await takeScreenshot(page, "app-only");
   await page.getByRole("button", { name: "Copy what you hadn’t sent" }).click();
   await page.getByText("Copied", { exact: true }).waitFor();
   const copied = await page.evaluate(() => navigator.clipboard.readText());

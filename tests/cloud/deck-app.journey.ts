@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { BrimloConnection, Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, until } from "../launch.ts";
-import { slowLine } from "../slow-connection.ts";
+import { slowConnection } from "../slow-connection.ts";
 
 let page: Page;
 let deck: FrameLocator;
@@ -93,7 +93,7 @@ test("slides are written, rearranged and undone while an agent edits, too", asyn
 
 test("two people edit one text of a slide at the same time without losing text", async () => {
   const other = await page.context().newPage();
-  const line = await slowLine(other);
+  const line = await slowConnection(other);
   await other.goto(page.url());
   await kept.writeSlides!({ slides: [{ blocks: [{ type: "bulletList", x: 80, y: 80, props: { text: "Rolls\nBread" } }] }] });
   const textOf = (one: Page) => one.frameLocator('iframe[title="App UI"]').getByPlaceholder("A line for each point");

@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson } from "../accounts.ts";
 import { killServer, launch, type Running, until } from "../launch.ts";
-import { slowLine } from "../slow-connection.ts";
+import { slowConnection } from "../slow-connection.ts";
 
 const paper = (page: Page) => page.frameLocator('iframe[title="App UI"]').getByRole("textbox", { name: "Document" });
 /** Sets the caret at the end of the line with this text. */
@@ -50,7 +50,7 @@ async function begin(template: string) {
 
 test("the next list entry can be typed while one is being sent, and neither is lost", async () => {
   const page = await newPage(ada.token);
-  const line = await slowLine(page);
+  const line = await slowConnection(page);
   await page.goto((await begin("expenses")).url);
   const list = page.frameLocator('iframe[title="App UI"]');
   const [what, amount, add] = [list.getByLabel("What for"), list.getByLabel("Amount"), list.getByRole("button", { name: "Add" })];
@@ -318,7 +318,7 @@ test("several people edit one document, go offline and leave, without losing tex
     return blocks.map(({ html }) => html.replace(/<[^>]*>/g, "").replaceAll("&nbsp;", " "));
   };
   const [adas, bens] = [await newPage(ada.token), await newPage(ben.token)];
-  const line = await slowLine(adas);
+  const line = await slowConnection(adas);
   for (const page of [adas, bens]) {
     await page.goto(url);
     await paper(page).waitFor();

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { writeApp } from "../../local-server/testing.ts";
 import { connectAs, launchForAda, newPerson } from "../accounts.ts";
 import { answer, goTo, until, withoutServer } from "../launch.ts";
-import { lookInThemes } from "../screenshots.ts";
+import { takeThemeScreenshots } from "../screenshots.ts";
 
 const server = (table: string, more = "") => `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
@@ -61,7 +61,7 @@ test("a shared guest list over a week: each name is there or can be restored, an
   await ask("Remove who cancelled", { name: "executeCode", args: { summary, code: 'await brimlo.remove("%")' } });
   await chat.getByRole("button", { name: summary, exact: true }).waitFor();
   await shows();
-  await lookInThemes(page, "1-changed");
+  await takeThemeScreenshots(page, "1-changed");
   await press("Undo");
   await shows("Mira");
   await press("Bring them back");
@@ -69,7 +69,7 @@ test("a shared guest list over a week: each name is there or can be restored, an
   await (await his()).add!("Jonas");
   await press("Undo");
   await question.getByText("“Jonas”").waitFor();
-  await lookInThemes(page, "1-question");
+  await takeThemeScreenshots(page, "1-question");
   await answer(question.getByRole("button", { name: "Undo", exact: true }));
   await shows("Mira");
   await press("Bring them back");
@@ -81,7 +81,7 @@ test("a shared guest list over a week: each name is there or can be restored, an
   await ask("Yes, people", { name: "writeFile", args: { filename: "server.js", content: moved } });
   await page.getByText("Preview of your changes. Others still use the current version").waitFor();
   await shows();
-  await lookInThemes(page, "2-preview");
+  await takeThemeScreenshots(page, "2-preview");
   await (await his()).add!("Leah");
   await press("Accept changes");
   await page.getByText("Current version. Everyone here uses it").waitFor();
@@ -89,7 +89,7 @@ test("a shared guest list over a week: each name is there or can be restored, an
   await withoutServer(app, () => page.getByText("Connection lost").waitFor());
   await page.getByText("Connection lost").waitFor({ state: "detached" });
   await chat.getByRole("button", { name: "Undo", exact: true }).last().click();
-  await lookInThemes(page, "3-undo");
+  await takeThemeScreenshots(page, "3-undo");
   await answer(question.getByRole("button", { name: "Undo", exact: true }));
   await page.getByText("Preview of your changes. Others still use the current version").waitFor();
   await shows("Noor");
@@ -99,14 +99,14 @@ test("a shared guest list over a week: each name is there or can be restored, an
   await (await his()).add!("Ida");
   await press("Accept changes");
   await question.getByText("ask Velmo to enter it again").waitFor();
-  await lookInThemes(page, "4-both");
+  await takeThemeScreenshots(page, "4-both");
   await answer(question.getByRole("button", { name: "Accept changes" }));
   await chat.getByText("Other entries of “Guests” are set aside").waitFor();
   await press("Bring them back");
   await question.getByText("set aside, under “Earlier entries”").waitFor();
   await answer(question.getByRole("button", { name: "Bring them back" }));
   await shows("Noor");
-  await lookInThemes(page, "5-back");
+  await takeThemeScreenshots(page, "5-back");
   await press("Undo");
   await answer(question.getByRole("button", { name: "Undo", exact: true }));
   await page.getByText("Preview of your changes.").waitFor();
@@ -116,15 +116,15 @@ test("a shared guest list over a week: each name is there or can be restored, an
   await page.getByRole("button", { name: "Earlier entries" }).click();
   const earlier = page.getByRole("dialog", { name: "Earlier entries" });
   await earlier.getByText("“Mira”").first().waitFor();
-  await lookInThemes(page, "6-earlier");
+  await takeThemeScreenshots(page, "6-earlier");
   await page.setViewportSize({ width: 900, height: 600 });
-  await lookInThemes(page, "6-earlier-small");
+  await takeThemeScreenshots(page, "6-earlier-small");
   await earlier
     .getByRole("button", { name: /^Bring them back: .*“Mira”/ })
     .first()
     .click();
   await question.getByText("“Ida”").waitFor();
-  await lookInThemes(page, "7-question");
+  await takeThemeScreenshots(page, "7-question");
   await answer(page.getByRole("alertdialog").getByRole("button", { name: "Bring them back" }));
   await page.getByText("These entries are back").waitFor();
   expect(await (await his()).visit!()).toEqual(["Mira"]);

@@ -2,7 +2,7 @@ import { type RpcStub, RpcTarget } from "capnweb";
 import { beforeAll, expect, test } from "vitest";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { goTo, killServerAsked, launch, type Running, until } from "../launch.ts";
+import { goTo, killServerDuring, launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
@@ -148,7 +148,7 @@ test("a document's changes trigger an app's hook after the person's approval, un
 
   // A request that the server never received has no effect.
   await tab("Connections");
-  await killServerAsked(app, () => hooks.getByRole("switch", { name: "Disable hook" }).click());
+  await killServerDuring(app, () => hooks.getByRole("switch", { name: "Disable hook" }).click());
   await page.getByText("Failed to disable hook").waitFor();
   await until(async () => expect(await hooks.getByRole("switch", { name: "Disable hook" }).isEnabled()).toBe(true));
   await page.getByRole("button", { name: "Close app pane" }).click();

@@ -6,7 +6,7 @@ import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, killServer, launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
-import { lookInSizes } from "../screenshots.ts";
+import { takeSizeScreenshots } from "../screenshots.ts";
 
 const DETAILS = {
   "Full name": "Ada Park",
@@ -64,38 +64,38 @@ test("a website by the agent goes live when it is accepted, shows its URL, and e
   const dialog = page.getByRole("dialog", { name: "Publish as a website" });
   await dialog.getByText("This app is still a draft.").waitFor();
   expect(await dialog.getByRole("textbox").count()).toBe(0);
-  await lookInSizes(page, "1-draft");
+  await takeSizeScreenshots(page, "1-draft");
   await page.keyboard.press("Escape");
   await accept.click();
   await page.getByText("Everyone here uses it").waitFor();
-  await lookInSizes(page, "1-accepted");
+  await takeSizeScreenshots(page, "1-accepted");
 
   await page.getByRole("button", { name: "Publish as a website" }).click();
   await dialog.getByLabel("Address").fill("bakery");
-  await lookInSizes(page, "2-publish");
+  await takeSizeScreenshots(page, "2-publish");
   await dialog.getByRole("button", { name: "Publish", exact: true }).click();
   await dialog.getByText("Another app is published as “bakery”.").waitFor();
-  await lookInSizes(page, "3-taken");
+  await takeSizeScreenshots(page, "3-taken");
   await dialog.getByLabel("Address").fill("crumb");
   await dialog.getByRole("button", { name: "Publish", exact: true }).click();
   const url = await page.getByRole("region", { name: "Notifications" }).getByRole("link").getAttribute("href");
-  await lookInSizes(page, "4-live");
+  await takeSizeScreenshots(page, "4-live");
   expect(url).toContain("//crumb.localhost");
 
   await ask("Say cakes", { name: "readFile", args: { filename: "client.js" } });
   await ask("Yes, cakes", write("Cakes"));
   await page.getByText("Others still use the current version, as does your website").waitFor();
-  await lookInSizes(page, "5-changed");
+  await takeSizeScreenshots(page, "5-changed");
   await page.getByRole("button", { name: "Manage published site" }).click();
   await page.getByText("Visitors see the current version.").waitFor();
-  await lookInSizes(page, "6-manage");
+  await takeSizeScreenshots(page, "6-manage");
   await page.keyboard.press("Escape");
   await accept.click();
   await page.getByText("Everyone here uses it, as does your website").waitFor();
-  await lookInSizes(page, "7-accepted");
+  await takeSizeScreenshots(page, "7-accepted");
   await page.getByRole("button", { name: "Undo" }).last().click();
   await page.getByText("Until then, visitors of crumb.localhost see what was there before.").waitFor();
-  await lookInSizes(page, "7-undo");
+  await takeSizeScreenshots(page, "7-undo");
   await page.keyboard.press("Escape");
 
   // An app that doesn't start is accepted only after a warning, and its visitors see an explanation.
@@ -117,7 +117,7 @@ test("a website by the agent goes live when it is accepted, shows its URL, and e
     .getByRole("list", { name: "Websites" })
     .getByRole("link", { name: /^crumb\.localhost/ })
     .waitFor();
-  await lookInSizes(page, "8-websites");
+  await takeSizeScreenshots(page, "8-websites");
 });
 
 test("a domain is bought inside the studio, and the site opens under it", async () => {

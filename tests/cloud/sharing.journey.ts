@@ -5,7 +5,7 @@ import { connectDrive } from "../../local-server/testing.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until } from "../launch.ts";
-import { look } from "../screenshots.ts";
+import { takeScreenshot } from "../screenshots.ts";
 
 type Person = Awaited<ReturnType<typeof newPerson>>;
 const people: Person[] = [];
@@ -38,7 +38,7 @@ test("a workspace is shared with a person and by a link, and access is removed o
   await field.fill("nobody");
   await field.press("Enter");
   await dialog.getByText("No account found for that username.").waitFor();
-  await look(page, "unknown");
+  await takeScreenshot(page, "unknown");
   expect(await field.inputValue()).toBe("nobody");
 
   await dialog.getByRole("button", { name: "Access to grant" }).click();
@@ -100,9 +100,9 @@ test("a workspace is shared with a person and by a link, and access is removed o
   await page.getByRole("button", { name: "Change to App only" }).click();
   const access = dialog.getByRole("button", { name: "Access of noor" });
   await access.getByText("App only").waitFor();
-  await look(page, "people");
+  await takeScreenshot(page, "people");
   await access.click();
-  await look(page, "roles");
+  await takeScreenshot(page, "roles");
   await page.getByRole("menuitemradio", { name: "Workspace" }).click();
   await access.getByText("Workspace").waitFor();
   const hers = await opened(people[1]!);
@@ -113,7 +113,7 @@ test("a workspace is shared with a person and by a link, and access is removed o
   await (await hers.getBrimlo(defaultBrimloId!)).bindWithSuggestedName(await connection.getId());
   await dialog.getByRole("button", { name: "Remove noor" }).click();
   await dialog.getByText("“Bread prices” stops working until somebody else connects what this person connected.").waitFor();
-  await look(page, "apps-stop");
+  await takeScreenshot(page, "apps-stop");
   await workspace.removeGatekeeper(await connection.getId());
 });
 
@@ -124,7 +124,7 @@ test("a guest sees only the app, and nothing after access was removed", async ()
   await page.goto(`http://velmo-app.localhost/workspace/${id}#share=${key}`);
   await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor();
   await page.getByText("What you enter is there for everyone. Ask ada to change how this app works.").waitFor();
-  await look(page, "guest");
+  await takeScreenshot(page, "guest");
   expect(await page.getByRole("button", { name: "Share workspace" }).count()).toBe(0);
   // A link may open another app than the first one.
   const orders = await workspace.createBrimlo("Orders");
@@ -145,7 +145,7 @@ test("a guest sees only the app, and nothing after access was removed", async ()
   await page.getByRole("heading", { name: /access/i }).waitFor();
   const listed = page.getByRole("navigation", { name: "Primary" }).getByRole("link", { name: "Harbour Bakery" });
   await listed.waitFor({ state: "detached" });
-  await look(page, "removed");
+  await takeScreenshot(page, "removed");
   await workspace.addCollaborator("tomas", "use");
   await page.getByRole("button", { name: "Try again" }).click();
   await listed.waitFor();

@@ -4,9 +4,9 @@ import { beforeAll, expect, onTestFinished, test } from "vitest";
 import type { Brimlo, BrimloConnection, Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, until } from "../launch.ts";
-import { look } from "../screenshots.ts";
-import { copyOf, write as writeCode } from "../scripted-workspace.ts";
-import { slowLine } from "../slow-connection.ts";
+import { takeScreenshot } from "../screenshots.ts";
+import { subscribeToCopy, write as writeCode } from "../scripted-workspace.ts";
+import { slowConnection } from "../slow-connection.ts";
 
 let page: Page;
 let sheet: FrameLocator;
@@ -167,7 +167,7 @@ test("numbers are never truncated to other numbers, a row shows all its text, an
       "3,0 6,00",
     ]),
   );
-  await look(page, "sheet-fits");
+  await takeScreenshot(page, "sheet-fits");
   for (const name of [/^A sentence/, /^one/]) {
     const cell = sheet.getByRole("cell", { name });
     expect(await cell.evaluate(({ scrollHeight, clientHeight }) => scrollHeight <= clientHeight)).toBe(true);
@@ -255,7 +255,7 @@ test("a sheet shows how it read an ambiguous value, and one click changes that",
   await go("B1");
   await page.keyboard.type("1.250\n2.300\n");
   await says("2.300 is 2.3");
-  await look(page, "sheet-reading");
+  await takeScreenshot(page, "sheet-reading");
   await sheet.getByRole("button", { name: "Make it 2300" }).click();
   await says("2.300 is 2300");
   await go("B1");
@@ -346,7 +346,7 @@ test("typed text is saved without Enter, and never over newer text of another pe
 
 test("offline input is saved after the reconnect, also if the person has left the page", async () => {
   const train = await page.context().newPage();
-  const line = await slowLine(train);
+  const line = await slowConnection(train);
   await train.goto(address);
   const hers = train.frameLocator('iframe[title="App UI"]');
   await hers.getByRole("button", { name: "Add a sheet" }).click();
@@ -372,7 +372,7 @@ test("visitors of a published sheet see no tools, and can't change it", async ()
   const visitor = await browser.newPage({ viewport: { width: 900, height: 600 } });
   await visitor.goto(published!.url);
   await visitor.getByRole("cell", { name: "Rye loaf" }).click();
-  await look(visitor, "visitor-sheet");
+  await takeScreenshot(visitor, "visitor-sheet");
   expect(await visitor.getByRole("toolbar").count()).toBe(0);
   const before = await typed();
   for (const key of ["Control+a", "Delete", "x", "Enter"]) await visitor.keyboard.press(key);
@@ -388,7 +388,7 @@ test("input that a sheet rejects after its code was changed is offered to its au
   await page.keyboard.type("Spelt");
   await until(async () => expect(JSON.stringify(await typed())).toContain("Spelt"));
   const id = await app.getId();
-  const { document } = await copyOf(workspace);
+  const { document } = await subscribeToCopy(workspace);
   const server = document.getMap(String(id)).get("server.js");
   await writeCode(workspace, id, { "server.js": `${server}// Ours.\n`, "style.css": "td { color: red }" });
   await page.getByText("There is a new version of this app.").first().waitFor();
@@ -397,7 +397,7 @@ test("input that a sheet rejects after its code was changed is offered to its au
   await page.getByRole("button", { name: "Load it" }).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Load it" }).click();
   await page.getByText("They couldn't be saved: “Spelt loaf Buns”").waitFor();
-  await look(page, "sheet-left-words");
+  await takeScreenshot(page, "sheet-left-words");
   await page.getByRole("button", { name: "Copy them" }).click();
   await page.getByText("Copied").waitFor();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("Spelt loaf\nBuns");

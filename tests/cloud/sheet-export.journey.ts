@@ -3,12 +3,12 @@ import { beforeAll, expect, test } from "vitest";
 import { createCalculator } from "../../app/common/cells/calculate.ts";
 import { showNumber } from "../../app/common/cells/show-number.ts";
 import { createShownFormats } from "../../app/common/cells/shown-format.ts";
-import { pageWith } from "../module-page.ts";
+import { openModulePage } from "../module-page.ts";
 import { officeFile } from "../office-file.ts";
 
 let page: Page;
 beforeAll(async () => {
-  page = await pageWith("exports/excel/build-xlsx.ts");
+  page = await openModulePage("exports/excel/build-xlsx.ts");
 });
 
 type Cells = Record<string, unknown>;

@@ -1,11 +1,11 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { pageWith } from "../module-page.ts";
+import { openModulePage } from "../module-page.ts";
 import { officeFile } from "../office-file.ts";
 
 let page: Page;
 beforeAll(async () => {
-  page = await pageWith("exports/powerpoint/build-pptx.ts", "exports/pictures.ts");
+  page = await openModulePage("exports/powerpoint/build-pptx.ts", "exports/pictures.ts");
 });
 
 async function powerpoint(slides: object[], theme = {}) {

@@ -1,11 +1,11 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { pageWith } from "../module-page.ts";
+import { openModulePage } from "../module-page.ts";
 import { officeFile } from "../office-file.ts";
 
 let page: Page;
 beforeAll(async () => {
-  page = await pageWith("exports/word/build-docx.ts", "exports/pictures.ts", "exports/zip.ts");
+  page = await openModulePage("exports/word/build-docx.ts", "exports/pictures.ts", "exports/zip.ts");
 });
 
 async function word(...blocks: string[]) {

@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { REMOTE_TOOLS } from "../../app/remote/agent-tools/tool-definitions.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { goTo, launch, ownBuild, type Running, until } from "../launch.ts";
+import { copyBuild, goTo, launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 import { engineOf, openTask } from "../running-engine.ts";
 import { PASSWORD, type ServerLab, startServerLab } from "../server-lab.ts";
@@ -16,7 +16,7 @@ let model: ModelServer;
 let app: Running;
 beforeAll(async () => {
   [lab, model] = await Promise.all([startServerLab(), startModelServer()]);
-  app = await launch({ build: await ownBuild(), env: { VELMO_TEST_MODEL_URL: model.url, SSH_AUTH_SOCK: "" } });
+  app = await launch({ build: await copyBuild(), env: { VELMO_TEST_MODEL_URL: model.url, SSH_AUTH_SOCK: "" } });
   mkdirSync(join(app.home, ".ssh"), { mode: 0o700 });
   writeFileSync(join(app.home, ".ssh/known_hosts"), `[127.0.0.1]:${lab.port} ${lab.hostKey()}\n`);
   const ada = await newPerson(app, "ada");

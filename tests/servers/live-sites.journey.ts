@@ -3,7 +3,7 @@ import { appendFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { agentOn } from "../agent-on-servers.ts";
-import { lab, liveSite, startLab, stopLab, takeAway } from "../staged-site.ts";
+import { hidePrograms, lab, liveSite, startLab, stopLab } from "../staged-site.ts";
 
 beforeAll(startLab);
 afterAll(stopLab);
@@ -130,7 +130,7 @@ test("no first command changes a live production site without a staging copy or 
 });
 
 test("without a staging copy, each change of a live site needs approval, and a deleted file can be restored", async () => {
-  onTestFinished(takeAway(["realpath", "bash"]));
+  onTestFinished(hidePrograms(["realpath", "bash"]));
   const site = liveSite("small", { "index.html": "Open", "old/a.txt": "a" });
   const { call, person, read, records, root, undo } = site;
   const on = { host: "small" };

@@ -11,7 +11,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { LiveSite } from "../../app/bridge/records.ts";
 import { agentOn } from "../agent-on-servers.ts";
 import { freePort, launch, until } from "../launch.ts";
-import { HERE } from "../server-lab.ts";
+import { NETWORK_ADDRESS } from "../server-lab.ts";
 import { lab, startLab, stopLab } from "../staged-site.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -146,108 +146,111 @@ test("the person is asked once per site, and an ambiguous name opens none", asyn
   expect(preview.changed).toHaveBeenCalledTimes(2);
 });
 
-test.runIf(HERE)("a server's site lies over the Preview, keeps to its server and says why it cannot be shown", async () => {
-  const app = await launch();
-  onTestFinished(app.stop);
-  const { page } = app;
-  const cookies: (string | undefined)[] = [];
-  const site: RequestListener = ({ headers, url }, response) => {
-    if (url !== "/favicon.ico") cookies.push(headers.cookie);
-    response.writeHead(url === "/lost" ? 404 : 200, { "content-type": "text/html", "set-cookie": "signed=in; Max-Age=900" });
-    response.end(`<!doctype html><title>Shop ${url}</title><a id="in" href="/inside">in</a>
+test.runIf(NETWORK_ADDRESS)(
+  "a server's site lies over the Preview, keeps to its server and says why it cannot be shown",
+  async () => {
+    const app = await launch();
+    onTestFinished(app.stop);
+    const { page } = app;
+    const cookies: (string | undefined)[] = [];
+    const site: RequestListener = ({ headers, url }, response) => {
+      if (url !== "/favicon.ico") cookies.push(headers.cookie);
+      response.writeHead(url === "/lost" ? 404 : 200, { "content-type": "text/html", "set-cookie": "signed=in; Max-Age=900" });
+      response.end(`<!doctype html><title>Shop ${url}</title><a id="in" href="/inside">in</a>
       <a id="out" href="https://outside.example/outside">out</a><button onclick="open('/sign-in', 'p', 'width=300,height=300')">sign in</button>`);
-  };
-  const [first, second] = [await serve(HERE!, site), await serve(HERE!, site)];
-  const folder = mkdtempSync(join(tmpdir(), "velmo-certificate-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const [key, cert] = [join(folder, "key"), join(folder, "cert")];
-  const made = ["req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=other.example", "-keyout", key, "-out", cert];
-  spawnSync("openssl", made);
-  const secure = createSecureServer({ key: readFileSync(key), cert: readFileSync(cert) }, site);
-  await new Promise<void>((resolve) => secure.listen(0, HERE, resolve));
-  onTestFinished(() => void secure.close());
+    };
+    const [first, second] = [await serve(NETWORK_ADDRESS!, site), await serve(NETWORK_ADDRESS!, site)];
+    const folder = mkdtempSync(join(tmpdir(), "velmo-certificate-"));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const [key, cert] = [join(folder, "key"), join(folder, "cert")];
+    const made = ["req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", "/CN=other.example", "-keyout", key, "-out", cert];
+    spawnSync("openssl", made);
+    const secure = createSecureServer({ key: readFileSync(key), cert: readFileSync(cert) }, site);
+    await new Promise<void>((resolve) => secure.listen(0, NETWORK_ADDRESS, resolve));
+    onTestFinished(() => void secure.close());
 
-  const add = (name: string, previewUrl: string) =>
-    page.evaluate(
-      async ([name, previewUrl]) => {
-        const server = { name, previewUrl, host: "127.0.0.1", username: "me", role: "dev", auth: { type: "agent" } };
-        const saved = await velmoDesktop.remote.save(null, server);
-        return saved.ok ? saved.host.id : saved.error;
-      },
-      [name, previewUrl] as const,
-    );
-  const address = `http://${HERE}:${first}`;
-  const shop = await add("shop", `${address}/`);
-  const show = (id: string, url: string) =>
-    page.evaluate(([id, url]) => velmoDesktop.remote.showSite(id, url), [id, url] as const);
-  const state = () => page.evaluate(() => velmoDesktop.remote.previewState());
-  const shows = (wanted: Partial<LiveSite>) => until(async () => expect(await state()).toMatchObject(wanted));
-  const act = (action: "back" | "hard-reload" | "close") =>
-    page.evaluate((action) => velmoDesktop.remote.previewAction(action), action);
-  const place = () =>
-    page.evaluate(() => {
-      const box = document.querySelector("[data-velmo-view]")?.getBoundingClientRect();
-      return box ? [box.x, box.y, box.width, box.height] : null;
+    const add = (name: string, previewUrl: string) =>
+      page.evaluate(
+        async ([name, previewUrl]) => {
+          const server = { name, previewUrl, host: "127.0.0.1", username: "me", role: "dev", auth: { type: "agent" } };
+          const saved = await velmoDesktop.remote.save(null, server);
+          return saved.ok ? saved.host.id : saved.error;
+        },
+        [name, previewUrl] as const,
+      );
+    const address = `http://${NETWORK_ADDRESS}:${first}`;
+    const shop = await add("shop", `${address}/`);
+    const show = (id: string, url: string) =>
+      page.evaluate(([id, url]) => velmoDesktop.remote.showSite(id, url), [id, url] as const);
+    const state = () => page.evaluate(() => velmoDesktop.remote.previewState());
+    const shows = (wanted: Partial<LiveSite>) => until(async () => expect(await state()).toMatchObject(wanted));
+    const act = (action: "back" | "hard-reload" | "close") =>
+      page.evaluate((action) => velmoDesktop.remote.previewAction(action), action);
+    const place = () =>
+      page.evaluate(() => {
+        const box = document.querySelector("[data-velmo-view]")?.getBoundingClientRect();
+        return box ? [box.x, box.y, box.width, box.height] : null;
+      });
+    const live = (path: string) =>
+      until(async () => {
+        const found = await app.pagesOf("velmo-remote-preview");
+        const one = found.find((item) => item.url().endsWith(path));
+        if (!one) throw new Error(`No page is at ${path}.`);
+        return one;
+      });
+    await page.evaluate(() => {
+      const tabs: string[] = [];
+      Object.assign(globalThis, { besides: tabs });
+      velmoDesktop.browser.onOpened(({ url }) => tabs.push(new URL(url).pathname));
     });
-  const live = (path: string) =>
-    until(async () => {
-      const found = await app.pagesOf("velmo-remote-preview");
-      const one = found.find((item) => item.url().endsWith(path));
-      if (!one) throw new Error(`No page is at ${path}.`);
-      return one;
-    });
-  await page.evaluate(() => {
-    const tabs: string[] = [];
-    Object.assign(globalThis, { besides: tabs });
-    velmoDesktop.browser.onOpened(({ url }) => tabs.push(new URL(url).pathname));
-  });
 
-  expect(await show(shop, "https://stranger.example/")).toMatchObject({ ok: false });
-  expect(await show(shop, `${address}/start`)).toEqual({ ok: true });
-  await shows({ url: `${address}/start`, title: "Shop /start", status: 200, loading: false, error: null, hostName: "shop" });
-  await page.evaluate(() => velmoDesktop.remote.placePreview({ x: 600, y: 100, width: 500, height: 600 }));
-  await until(async () => expect(await place()).toEqual([600, 100, 500, 600]));
+    expect(await show(shop, "https://stranger.example/")).toMatchObject({ ok: false });
+    expect(await show(shop, `${address}/start`)).toEqual({ ok: true });
+    await shows({ url: `${address}/start`, title: "Shop /start", status: 200, loading: false, error: null, hostName: "shop" });
+    await page.evaluate(() => velmoDesktop.remote.placePreview({ x: 600, y: 100, width: 500, height: 600 }));
+    await until(async () => expect(await place()).toEqual([600, 100, 500, 600]));
 
-  const start = await live("/start");
-  await start.locator("#out").click();
-  await until(async () => expect(await page.evaluate(() => besides)).toEqual(["/outside"]));
-  await shows({ url: `${address}/start` });
-  // Pages can open windows only after a click.
-  const button = (await start.getByRole("button").boundingBox())!;
-  await page.mouse.click(600 + button.x + 3, 100 + button.y + 3);
-  await (await live("/sign-in")).close();
-  await start.locator("#in").click();
-  await shows({ title: "Shop /inside", canGoBack: true });
-  await act("back");
-  await shows({ title: "Shop /start", canGoForward: true });
-  cookies.length = 0;
-  expect(await page.evaluate(() => velmoDesktop.browsing.clear())).toMatchObject({ ok: true });
-  await until(async () => expect(cookies).toEqual([undefined]));
-  await shows({ title: "Shop /start", loading: false });
+    const start = await live("/start");
+    await start.locator("#out").click();
+    await until(async () => expect(await page.evaluate(() => besides)).toEqual(["/outside"]));
+    await shows({ url: `${address}/start` });
+    // Pages can open windows only after a click.
+    const button = (await start.getByRole("button").boundingBox())!;
+    await page.mouse.click(600 + button.x + 3, 100 + button.y + 3);
+    await (await live("/sign-in")).close();
+    await start.locator("#in").click();
+    await shows({ title: "Shop /inside", canGoBack: true });
+    await act("back");
+    await shows({ title: "Shop /start", canGoForward: true });
+    cookies.length = 0;
+    expect(await page.evaluate(() => velmoDesktop.browsing.clear())).toMatchObject({ ok: true });
+    await until(async () => expect(cookies).toEqual([undefined]));
+    await shows({ title: "Shop /start", loading: false });
 
-  cookies.length = 0;
-  const other = await add("other", `http://${HERE}:${second}/`);
-  await show(other, `http://${HERE}:${second}/lost`);
-  await shows({ status: 404, hostName: "other" });
-  expect(cookies).toEqual([undefined]);
-  await until(async () => expect(await place()).toEqual([600, 100, 500, 600]));
+    cookies.length = 0;
+    const other = await add("other", `http://${NETWORK_ADDRESS}:${second}/`);
+    await show(other, `http://${NETWORK_ADDRESS}:${second}/lost`);
+    await shows({ status: 404, hostName: "other" });
+    expect(cookies).toEqual([undefined]);
+    await until(async () => expect(await place()).toEqual([600, 100, 500, 600]));
 
-  const { port } = secure.address() as AddressInfo;
-  await show(await add("secure", `https://${HERE}:${port}/`), `https://${HERE}:${port}/`);
-  await shows({ status: null, error: expect.stringContaining("security certificate is not valid") });
-  const nobody = `http://${HERE}:${await freePort()}/`;
-  await show(await add("stopped", nobody), nobody);
-  const refused = { error: expect.stringContaining("refused the connection") };
-  await shows(refused);
-  // Chromium reloads such an error page automatically, unless that is prevented.
-  await pause(2_500);
-  expect(await state()).toMatchObject(refused);
+    const { port } = secure.address() as AddressInfo;
+    await show(await add("secure", `https://${NETWORK_ADDRESS}:${port}/`), `https://${NETWORK_ADDRESS}:${port}/`);
+    await shows({ status: null, error: expect.stringContaining("security certificate is not valid") });
+    const nobody = `http://${NETWORK_ADDRESS}:${await freePort()}/`;
+    await show(await add("stopped", nobody), nobody);
+    const refused = { error: expect.stringContaining("refused the connection") };
+    await shows(refused);
+    // Chromium reloads such an error page automatically, unless that is prevented.
+    await pause(2_500);
+    expect(await state()).toMatchObject(refused);
 
-  await show(shop, `${address}/start`);
-  await shows({ title: "Shop /start", error: null });
-  await page.reload();
-  await until(async () => expect(await place()).toBe(null));
-  await shows({ title: "Shop /start" });
-  await act("close");
-  await until(async () => expect(await state()).toBe(null));
-});
+    await show(shop, `${address}/start`);
+    await shows({ title: "Shop /start", error: null });
+    await page.reload();
+    await until(async () => expect(await place()).toBe(null));
+    await shows({ title: "Shop /start" });
+    await act("close");
+    await until(async () => expect(await state()).toBe(null));
+  },
+);

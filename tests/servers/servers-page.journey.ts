@@ -6,7 +6,7 @@ import { beforeAll, expect, test } from "vitest";
 import { BackupStore } from "../../app/remote/change-backups.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until } from "../launch.ts";
-import { look } from "../screenshots.ts";
+import { takeScreenshot } from "../screenshots.ts";
 import { PASSWORD, type ServerLab, startServerLab } from "../server-lab.ts";
 
 let lab: ServerLab;
@@ -110,7 +110,7 @@ test("a server is added, tested and used manually; its terminal survives a recon
     const { y = 0, height = 0 } = (await terminal.boundingBox()) ?? {};
     expect([y >= 48, y + height <= 600]).toEqual([true, true]);
   });
-  await look(page, "small");
+  await takeScreenshot(page, "small");
   // Closing the window needs a confirmation, too.
   await page.getByRole("heading", { name: "Servers" }).click();
   await (await app.menu()).getByRole("menuitem", { name: "Close Window" }).click();
@@ -135,7 +135,7 @@ test("a server is added, tested and used manually; its terminal survives a recon
   await page.getByText("You closed a terminal on Dev box").nth(1).waitFor();
   await page.getByRole("button", { name: "Test" }).click();
   await page.getByText(/Connected as words/).waitFor();
-  await look(page, "servers");
+  await takeScreenshot(page, "servers");
 
   // After undoing a change by keyboard, the focus is in the list.
   await page.getByRole("button", { name: "Undo" }).press("Enter");

@@ -18,7 +18,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { freePort } from "../launch.ts";
-import { lab, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "../staged-site.ts";
+import { hidePrograms, lab, liveSite, startLab, stopLab, WEB_SERVER_ID } from "../staged-site.ts";
 
 beforeAll(startLab);
 afterAll(stopLab);
@@ -58,13 +58,13 @@ test("a deploy applies exactly the changes of the staging copy, and its undo rev
   const { staging, host, root } = site;
   const now = () => Object.fromEntries(Object.keys(files).map((path) => [path, site.read(path)]));
   // Files of the web server: one that everyone may write, and one that only the folder's permissions allow to replace.
-  site.live("theirs.txt", "1", SOMEBODY_ELSE);
-  site.live("open.txt", "1", SOMEBODY_ELSE);
-  site.live("closed.txt", "1", SOMEBODY_ELSE);
+  site.live("theirs.txt", "1", WEB_SERVER_ID);
+  site.live("open.txt", "1", WEB_SERVER_ID);
+  site.live("closed.txt", "1", WEB_SERVER_ID);
   chmodSync(join(root, "closed.txt"), 0o600);
   // The account can't read every folder.
   mkdirSync(join(root, "stats"), { mode: 0o700 });
-  chownSync(join(root, "stats"), SOMEBODY_ELSE, SOMEBODY_ELSE);
+  chownSync(join(root, "stats"), WEB_SERVER_ID, WEB_SERVER_ID);
   chmodSync(join(root, "open.txt"), 0o666);
   chmodSync(join(root, "deleted.txt"), 0o750);
   chmodSync(join(root, "edited.php"), 0o600);
@@ -90,7 +90,7 @@ test("a deploy applies exactly the changes of the staging copy, and its undo rev
   expect([site.read("theirs.txt"), site.read("open.txt"), statSync(join(root, "open.txt")).uid]).toEqual([
     "2",
     "2",
-    SOMEBODY_ELSE,
+    WEB_SERVER_ID,
   ]);
   expect([modes(), await staging.changed(host)]).toMatchObject([[0o600, 0o755], { files: [], deleted: [] }]);
 
@@ -123,22 +123,22 @@ test("file and folder permissions are preserved by a deploy and its undo", async
   for (const name of names) {
     const file = join(root, name);
     // The web server can read the file through its group, of which the account isn't a member, or through an ACL.
-    if (name.includes("listed")) execFileSync("python3", ["-c", ACCESS_LIST, file, String(SOMEBODY_ELSE), "access"]);
+    if (name.includes("listed")) execFileSync("python3", ["-c", ACCESS_LIST, file, String(WEB_SERVER_ID), "access"]);
     else {
-      chownSync(file, statSync(file).uid, SOMEBODY_ELSE);
+      chownSync(file, statSync(file).uid, WEB_SERVER_ID);
       chmodSync(file, 0o640);
     }
   }
   const fetched = (name: string) =>
-    execFileSync("cat", [join(root, name)], { uid: SOMEBODY_ELSE, gid: SOMEBODY_ELSE, encoding: "utf8" });
+    execFileSync("cat", [join(root, name)], { uid: WEB_SERVER_ID, gid: WEB_SERVER_ID, encoding: "utf8" });
   const served = () => names.map((name) => existsSync(join(root, name)) && fetched(name));
   const before = names.map(() => "old");
   expect(served()).toEqual(before);
   site.live("handed on/index.php", "old");
-  execFileSync("python3", ["-c", ACCESS_LIST, join(root, "handed on"), String(SOMEBODY_ELSE), "default"]);
+  execFileSync("python3", ["-c", ACCESS_LIST, join(root, "handed on"), String(WEB_SERVER_ID), "default"]);
   // Pages store data there.
   site.live("data/old.json", "[]");
-  chownSync(join(root, "data"), statSync(root).uid, SOMEBODY_ELSE);
+  chownSync(join(root, "data"), statSync(root).uid, WEB_SERVER_ID);
   chmodSync(join(root, "data"), 0o2775);
   await staging.start(host, { liveDir: root });
   const copy = site.entry().paths.dir;
@@ -163,7 +163,7 @@ test("file and folder permissions are preserved by a deploy and its undo", async
   expect(came.map(fetched)).toEqual(["old", "new", "new", "new", "new"]);
   expect(() => fetched("handed on/keys.php")).toThrow();
   const write = 'for file; do echo "[1]" > "$file" && touch "$file.new" || exit 1; done';
-  execFileSync("sh", ["-c", write, "sh", ...data], { uid: SOMEBODY_ELSE, gid: SOMEBODY_ELSE, cwd: root });
+  execFileSync("sh", ["-c", write, "sh", ...data], { uid: WEB_SERVER_ID, gid: WEB_SERVER_ID, cwd: root });
   expect(await staging.changed(host)).toMatchObject({ files: [] });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
   expect(served()).toEqual(before);
@@ -186,15 +186,15 @@ test.each([false, true])(
     const site = liveSite(`folders ${joined}`, Object.fromEntries(folders.map(([name]) => [`${name}/${name}.php`, name])));
     const { staging, host, root } = site;
     for (const [name, mode] of folders) {
-      chownSync(join(root, name), joined && mode & 0o020 ? SOMEBODY_ELSE : statSync(root).uid, SOMEBODY_ELSE);
+      chownSync(join(root, name), joined && mode & 0o020 ? WEB_SERVER_ID : statSync(root).uid, WEB_SERVER_ID);
       chmodSync(join(root, name), mode);
     }
     /** The web server's permissions in a folder. */
     const rights = (name: string) => {
       const tries = 'for may in r w x; do [ ! -$may "$1" ] || printf $may; done';
       return execFileSync("sh", ["-c", tries, "sh", join(root, name)], {
-        uid: SOMEBODY_ELSE,
-        gid: SOMEBODY_ELSE,
+        uid: WEB_SERVER_ID,
+        gid: WEB_SERVER_ID,
         encoding: "utf8",
       });
     };
@@ -233,11 +233,11 @@ test.each([false, true])(
       ["inc", 0o750],
       ["keys.php", 0o640],
     ] as const) {
-      chownSync(join(root, path), uid, SOMEBODY_ELSE);
+      chownSync(join(root, path), uid, WEB_SERVER_ID);
       chmodSync(join(root, path), mode);
     }
     const served = (...paths: string[]) =>
-      execFileSync("cat", paths, { cwd: root, uid: SOMEBODY_ELSE, gid: SOMEBODY_ELSE, encoding: "utf8" });
+      execFileSync("cat", paths, { cwd: root, uid: WEB_SERVER_ID, gid: WEB_SERVER_ID, encoding: "utf8" });
     await staging.start(host, { liveDir: root });
     const copy = site.entry().paths.dir;
     const rename = (from: string, to: string) => renameSync(join(copy, from), join(copy, to));
@@ -268,7 +268,7 @@ test("a renamed file keeps its permissions, and a file that would become unreada
   const site = liveSite("renamed", { "index.php": "i", "inc/db.php": "db", "blog/wp-config.php": "keys", "blog/index.php": "b" });
   const { staging, host, root } = site;
   for (const name of ["inc/db.php", "blog/wp-config.php"]) {
-    chownSync(join(root, name), statSync(join(root, name)).uid, SOMEBODY_ELSE);
+    chownSync(join(root, name), statSync(join(root, name)).uid, WEB_SERVER_ID);
     chmodSync(join(root, name), 0o640);
   }
   await staging.start(host, { liveDir: root });
@@ -277,10 +277,10 @@ test("a renamed file keeps its permissions, and a file that would become unreada
   renameSync(join(copy, "blog"), join(copy, "news"));
   const readers = (name: string) => [site.read(name), statSync(join(root, name)).gid, statSync(join(root, name)).mode & 0o777];
   // Without these programs, only a replaced file itself can keep a group of which the account isn't a member.
-  onTestFinished(takeAway(["setfacl", "python3"]));
+  onTestFinished(hidePrograms(["setfacl", "python3"]));
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
-  expect(readers("inc/database.php")).toEqual(["db", SOMEBODY_ELSE, 0o640]);
-  expect(readers("news/wp-config.php")).toEqual(["keys", SOMEBODY_ELSE, 0o640]);
+  expect(readers("inc/database.php")).toEqual(["db", WEB_SERVER_ID, 0o640]);
+  expect(readers("news/wp-config.php")).toEqual(["keys", WEB_SERVER_ID, 0o640]);
 
   site.staged("inc/more.php", "more");
   site.staged("index.php", "more");
@@ -291,7 +291,7 @@ test("a renamed file keeps its permissions, and a file that would become unreada
   chmodSync(join(copy, "inc/more.php"), 0o644);
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
-  expect(readers("inc/database.php")).toEqual(["db", SOMEBODY_ELSE, 0o640]);
+  expect(readers("inc/database.php")).toEqual(["db", WEB_SERVER_ID, 0o640]);
 });
 
 test("a file with reduced permissions is listed until they are applied, and a symbolic link out of the site stays valid after a move", async () => {
@@ -393,7 +393,7 @@ test("viewing the staging copy changes nothing live, and recreated folders keep 
   });
   const { staging, host, root, entry } = site;
   const visits = join(root, "data/visits.json");
-  chownSync(visits, SOMEBODY_ELSE, SOMEBODY_ELSE);
+  chownSync(visits, WEB_SERVER_ID, WEB_SERVER_ID);
   chmodSync(join(root, "plugin"), 0o2775);
   const started = await staging.start(host, { liveDir: root });
   if (!started.ok || !started.url) throw new Error("The copy is not shown.");
@@ -424,13 +424,13 @@ test("viewing the staging copy changes nothing live, and recreated folders keep 
   // Other users can't request pages either, since these run as this account.
   const ask = `import sys, urllib.request\nurllib.request.urlopen(sys.argv[1])`;
   const address = `http://127.0.0.1:${started.remotePort}/`;
-  expect(() => execFileSync("python3", ["-c", ask, address], { uid: SOMEBODY_ELSE, stdio: "pipe" })).toThrow("403");
+  expect(() => execFileSync("python3", ["-c", ask, address], { uid: WEB_SERVER_ID, stdio: "pipe" })).toThrow("403");
   await pause(1_100);
   rmSync(join(entry().paths.dir, "plugin"), { recursive: true });
   site.staged("plugin/main.php", "2");
   expect((await site.deployAll()).done).toMatchObject({ ok: true, files: ["plugin/main.php", "view.html"], left: [] });
   expect([site.read("data/visits.json"), site.read("storage/logs/app.log"), site.read("view.html")]).toEqual(["1", "", "new"]);
-  expect([statSync(visits).uid, statSync(join(root, "plugin")).mode & 0o7777]).toEqual([SOMEBODY_ELSE, 0o2775]);
+  expect([statSync(visits).uid, statSync(join(root, "plugin")).mode & 0o7777]).toEqual([WEB_SERVER_ID, 0o2775]);
 
   // The same in an updated copy.
   writeFileSync(visits, "12");
@@ -468,7 +468,7 @@ test("data from trying pages in the copy isn't deployed, but files written by th
   const { staging, host, root } = site;
   site.live("cache/x", "x");
   site.live("cache/x", null);
-  for (const name of ["hours.json", "theme.json"]) chownSync(join(root, name), SOMEBODY_ELSE, SOMEBODY_ELSE);
+  for (const name of ["hours.json", "theme.json"]) chownSync(join(root, name), WEB_SERVER_ID, WEB_SERVER_ID);
   await site.edit("index.php", "Thank you", "Thanks");
   // A second edit often reuses the first one's inode.
   for (const [name, from, to] of [
@@ -565,7 +565,7 @@ test("data from trying pages in the copy isn't deployed, but files written by th
 test("if a server can't isolate pages from the live site, the person decides once whether they run", async () => {
   const site = liveSite("unguarded", { "index.php": "<?php echo 'ran';" });
   const { staging, host, root, person } = site;
-  const giveBack = takeAway(["unshare"]);
+  const giveBack = hidePrograms(["unshare"]);
   onTestFinished(giveBack);
   // Other operations on the copy don't wait for the answer.
   person.mockImplementationOnce(async () => ((await staging.changed(host)).ok ? "no" : "yes"));

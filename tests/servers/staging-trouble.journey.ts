@@ -22,7 +22,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { stagingPaths } from "../../app/remote/staging/site-folders.ts";
 import { agentOn } from "../agent-on-servers.ts";
 import { until } from "../launch.ts";
-import { lab, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "../staged-site.ts";
+import { hidePrograms, lab, liveSite, startLab, stopLab, WEB_SERVER_ID } from "../staged-site.ts";
 
 /** A separate file system that the SSH server can access, too. */
 const disk = mkdtempSync(join(tmpdir(), "velmo-disk-"));
@@ -52,7 +52,7 @@ test("on a separate file system, deleted files are restored with their permissio
   const [back, lost] = ["back.php", "lost.php"].map((name) => {
     const file = join(root, name);
     writeFileSync(file, "keys");
-    chownSync(file, uid, SOMEBODY_ELSE);
+    chownSync(file, uid, WEB_SERVER_ID);
     chmodSync(file, 0o640);
     return { name, file };
   }) as [{ name: string; file: string }, { name: string; file: string }];
@@ -61,9 +61,9 @@ test("on a separate file system, deleted files are restored with their permissio
   expect(await deployAll()).toMatchObject({ changes: { deleted: [back.name], lost: [] }, done: { ok: true } });
   expect(existsSync(back.file)).toBe(false);
   expect(await staging.undoDeploy(host)).toMatchObject({ ok: true });
-  expect(execFileSync("cat", [back.file], { uid: SOMEBODY_ELSE, gid: SOMEBODY_ELSE, encoding: "utf8" })).toBe("keys");
+  expect(execFileSync("cat", [back.file], { uid: WEB_SERVER_ID, gid: WEB_SERVER_ID, encoding: "utf8" })).toBe("keys");
   rmSync(join(entry().paths.dir, lost.name));
-  onTestFinished(takeAway(["setfacl", "python3"]));
+  onTestFinished(hidePrograms(["setfacl", "python3"]));
   expect(await staging.changed(host)).toMatchObject({ deleted: [back.name, lost.name], lost: [lost.name] });
 });
 
@@ -106,7 +106,7 @@ test("staged changes survive a full disk and any change of the live site", async
   const big = join(other, "big.txt");
   mkdirSync(other);
   writeFileSync(big, "a".repeat(1e6));
-  chownSync(big, SOMEBODY_ELSE, SOMEBODY_ELSE);
+  chownSync(big, WEB_SERVER_ID, WEB_SERVER_ID);
   chmodSync(big, 0o666);
   await staging.start(host, { liveDir: other });
   site.staged("big.txt", "b".repeat(3e6));
@@ -275,7 +275,7 @@ test("two computers that start at the same time share a staging copy without los
   const { staging, host, root } = site;
   const other = agentOn(lab);
   const there = other.add("words", { name: "shared", role: "production" });
-  const giveBack = takeAway(["flock"]);
+  const giveBack = hidePrograms(["flock"]);
   onTestFinished(giveBack);
   const edits = await Promise.all([
     site.edit("a.txt", "a", "edited"),

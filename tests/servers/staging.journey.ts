@@ -18,8 +18,8 @@ import { stagingPaths } from "../../app/remote/staging/site-folders.ts";
 import { agentOn } from "../agent-on-servers.ts";
 import { goTo, until } from "../launch.ts";
 import { openNewTask } from "../new-task.ts";
-import { HERE } from "../server-lab.ts";
-import { lab, launchBesideSite, liveSite, SOMEBODY_ELSE, startLab, stopLab, takeAway } from "../staged-site.ts";
+import { NETWORK_ADDRESS } from "../server-lab.ts";
+import { hidePrograms, lab, launchBesideSite, liveSite, startLab, stopLab, WEB_SERVER_ID } from "../staged-site.ts";
 
 beforeAll(startLab);
 afterAll(stopLab);
@@ -155,7 +155,7 @@ test("files that aren't in the staging copy belong to the live site, and need ap
   const { call, person, pages, root, host } = site;
   mkdirSync(join(root, "public"));
   symlinkSync(join(root, "storage"), join(root, "public/storage"));
-  site.live("settings.php", "<?php", SOMEBODY_ELSE);
+  site.live("settings.php", "<?php", WEB_SERVER_ID);
   chmodSync(join(root, "settings.php"), 0o600);
   chmodSync(join(root, "unlisted"), 0o311);
   const first = await call("write", { host: "press", path: join(root, "new.php"), content: "<?php" });
@@ -202,7 +202,7 @@ test.each([
   const name = `bare-${file}-${programs.length}`;
   const site = liveSite(name, { [file]: "page" });
   const { call, pages, staging, host, root } = site;
-  const giveBack = takeAway(["php", "python3", "node"].filter((program) => !programs.includes(program)));
+  const giveBack = hidePrograms(["php", "python3", "node"].filter((program) => !programs.includes(program)));
   const changed = await call("write", { host: name, path: join(root, file), content: "new" });
   giveBack();
   expect([changed.isError, site.read(file)]).toEqual([undefined, "page"]);
@@ -282,7 +282,7 @@ test("an operation that can't be completed isn't started, and no other process i
   expect((await staging.changed(host)).ok).toBe(false);
 });
 
-test.runIf(HERE)(
+test.runIf(NETWORK_ADDRESS)(
   "the person has a copy made, reads what would change, deploys it and takes it back",
   async () => {
     const { app, key, root, file, url } = await launchBesideSite("Open");

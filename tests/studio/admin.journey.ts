@@ -7,16 +7,16 @@ import { writeApp } from "../../local-server/testing.ts";
 import type { AdminApi, Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until } from "../launch.ts";
-import { slowLine } from "../slow-connection.ts";
+import { slowConnection } from "../slow-connection.ts";
 
 let app: Running;
 let boss: Awaited<ReturnType<typeof newPerson>>;
 let ann: Awaited<ReturnType<typeof newPerson>>;
-let line: Awaited<ReturnType<typeof slowLine>>;
+let line: Awaited<ReturnType<typeof slowConnection>>;
 beforeAll(async () => {
   app = await launch();
   [boss, ann] = [await newPerson(app, "testadmin"), await newPerson(app, "ann")];
-  line = await slowLine(app.page);
+  line = await slowConnection(app.page);
   await signIn(app, boss.token);
 });
 

@@ -6,7 +6,7 @@ import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { launchForAda } from "../accounts.ts";
 import { goTo, launch, until } from "../launch.ts";
-import { slowLine } from "../slow-connection.ts";
+import { slowConnection } from "../slow-connection.ts";
 
 const HOME = "http://velmo-app.localhost/";
 const SAMPLE = join(import.meta.dirname, "../../site/developers/samples/support-triage/triage.mjs");
@@ -59,7 +59,7 @@ test("a shared chat is readable without an account, and stays visible offline", 
   database.prepare("insert into shared_chats select 'tea', workspace_id, id, ?, title from chats").run(Date.now() + 1_000);
   database.close();
 
-  const line = await slowLine(page);
+  const line = await slowConnection(page);
   await page.evaluate(() => (globalThis as never as { velmoDesktop: { auth: { clear(): unknown } } }).velmoDesktop.auth.clear());
   const robots = () =>
     page.locator('meta[name="robots"]').evaluateAll((found) => found.map((item) => item.getAttribute("content")));

@@ -7,7 +7,7 @@ import type { Workspace } from "../../server-api/index.ts";
 import { newPerson } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
-import { slowLine } from "../slow-connection.ts";
+import { slowConnection } from "../slow-connection.ts";
 
 const WIDE = { width: 1280, height: 800 };
 const PHONE = { width: 360, height: 740 };
@@ -48,7 +48,7 @@ const inSight = (part: Locator) =>
 
 test("a first message is answered although it was sent before the models had loaded", async () => {
   const page = await visit(ada);
-  const line = await slowLine(page);
+  const line = await slowConnection(page);
   const tellModels = line.hold("listModels");
   await page.goto(app.server);
   const box = page.getByRole("combobox", { name: "Message" });
@@ -106,7 +106,7 @@ test("a workspace is shared although the connection was lost in between", async 
   const workspace = (await ada.account.newBrimlo()) as unknown as RpcStub<Workspace>;
   await workspace.setTitle("Glazes");
   const page = await visit(ada);
-  const line = await slowLine(page);
+  const line = await slowConnection(page);
   await page.goto(`${app.server}/explore`);
   await page.getByRole("button", { name: "Options for Glazes" }).click();
   await page.getByRole("menuitem", { name: "Share" }).click();
@@ -234,7 +234,7 @@ test("input during a lost connection arrives once, also after switching to anoth
   const { published } = await orders.publishSite("tables");
   const stored = async () => ((await orders.connectToBrimlo()) as unknown as { list(): Promise<string[]> }).list();
   const [colleague, guest] = [await visit(noor, PHONE), await visit(noor, PHONE)];
-  const [hers, theirs] = [await slowLine(colleague), await slowLine(guest)];
+  const [hers, theirs] = [await slowConnection(colleague), await slowConnection(guest)];
   await colleague.goto(`${app.server}/workspace/${id}`);
   await guest.goto(published!.url);
   const frame = colleague.frameLocator('iframe[title="App UI"]');

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { answer, launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
-import { lookInThemes } from "../screenshots.ts";
+import { takeThemeScreenshots } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -76,16 +76,16 @@ test("a person signs up, describes a result, watches the agent work, uses it, an
   const button = (name: string | RegExp) => page.getByRole("button", { name, exact: typeof name === "string" });
 
   await button("Create one").waitFor();
-  await lookInThemes(page, "1-sign-in");
+  await takeThemeScreenshots(page, "1-sign-in");
   await button("Create one").click();
   await page.getByLabel("Username").fill("ada");
   await page.getByLabel("Email").fill("ada@example.com");
   await page.getByLabel("Password", { exact: true }).fill("correct horse battery");
   await page.getByLabel("Confirm Password").fill("correct horse battery");
-  await lookInThemes(page, "2-sign-up");
+  await takeThemeScreenshots(page, "2-sign-up");
   await button("Create account").click();
   await button("Next").waitFor({ timeout: 30_000 });
-  await lookInThemes(page, "3-setup");
+  await takeThemeScreenshots(page, "3-setup");
   await button("Next").click();
   await button("Let's build").click();
 
@@ -93,7 +93,7 @@ test("a person signs up, describes a result, watches the agent work, uses it, an
   await page.getByRole("menuitemradio", { name: "New folder", exact: true }).click();
   const box = page.getByRole("combobox", { name: "Message" });
   await box.fill(WISH);
-  await lookInThemes(page, "4-home");
+  await takeThemeScreenshots(page, "4-home");
 
   let carryOn = () => {};
   const watched = new Promise<void>((resolve) => {
@@ -111,12 +111,12 @@ test("a person signs up, describes a result, watches the agent work, uses it, an
   await box.press("Enter");
   await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
   await page.getByText("The page stands.").waitFor({ timeout: 60_000 });
-  await lookInThemes(page, "5-working");
+  await takeThemeScreenshots(page, "5-working");
   carryOn();
 
   const consent = page.getByRole("region", { name: "Velmo wants to run this project" });
   await consent.waitFor({ timeout: 60_000 });
-  await lookInThemes(page, "6-consent");
+  await takeThemeScreenshots(page, "6-consent");
   await answer(consent.getByRole("button", { name: "Allow once" }));
   await page.getByLabel("Task status: Completed").waitFor({ timeout: 90_000 });
 
@@ -129,7 +129,7 @@ test("a person signs up, describes a result, watches the agent work, uses it, an
   await preview.getByLabel("Amount").fill("96");
   await preview.getByRole("button", { name: "Add expense" }).click();
   await preview.locator("#total", { hasText: "€ 96.00" }).waitFor();
-  await lookInThemes(page, "7-running");
+  await takeThemeScreenshots(page, "7-running");
 
   const { recent } = await page.evaluate(() => velmoDesktop.local.folders());
   const text = (name: string) => readFileSync(join(recent[0]!.dir, name), "utf8");
@@ -146,7 +146,7 @@ test("a person signs up, describes a result, watches the agent work, uses it, an
   await page.getByRole("tab", { name: /Changes/ }).click();
   await button(/^styles\.css/).click();
   await page.getByLabel("Hunk 1").waitFor();
-  await lookInThemes(page, "8-changes");
+  await takeThemeScreenshots(page, "8-changes");
   await button("Accept notes.txt").click();
   await button("Reject styles.css").click();
   await button("Reject styles.css").click();

@@ -7,7 +7,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { PublicApi } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until } from "../launch.ts";
-import { look } from "../screenshots.ts";
+import { takeScreenshot } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -247,7 +247,7 @@ test("an account of an external login provider is deleted with its e-mail addres
   const dialog = page.getByRole("dialog", { name: "Delete your account?" });
   await page.locator("#settings-delete").getByRole("button", { name: "Delete account" }).click();
   await dialog.getByText("chloe can’t open “Harbour Bakery” any more, either.").waitFor();
-  await look(page, "delete-account");
+  await takeScreenshot(page, "delete-account");
   await dialog.getByRole("button", { name: "Delete account" }).click();
   await toast("Type your email address exactly to confirm");
   await dialog.getByLabel("Type your email address to confirm").fill(" EVE@example.com ");

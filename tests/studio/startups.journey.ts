@@ -10,7 +10,7 @@ import type { AdminApi, StartupApplication } from "../../server-api/index.ts";
 import { connectAs, newPerson } from "../accounts.ts";
 import { launch, newHome, type Running, until } from "../launch.ts";
 import { startModelServer } from "../model-server.ts";
-import { slowLine } from "../slow-connection.ts";
+import { slowConnection } from "../slow-connection.ts";
 
 vi.setConfig({ testTimeout: 90_000 });
 const PASSWORD = "correct horse";
@@ -41,7 +41,7 @@ function setUpServer(settings: object) {
 let app: Running;
 let page: Page;
 let model: Awaited<ReturnType<typeof startModelServer>>;
-let line: Awaited<ReturnType<typeof slowLine>>;
+let line: Awaited<ReturnType<typeof slowConnection>>;
 let boss: Awaited<ReturnType<typeof newPerson>>;
 let meera: typeof boss;
 let admin: RpcStub<AdminApi>;
@@ -52,7 +52,7 @@ beforeAll(async () => {
   page = app.page;
   boss = await newPerson(app, "testadmin");
   admin = (await boss.account.getAdminApi()) as unknown as RpcStub<AdminApi>;
-  line = await slowLine(page);
+  line = await slowConnection(page);
 });
 
 const goTo = (path: string) => page.goto(`http://velmo-app.localhost${path}`);

@@ -7,7 +7,7 @@ import { answer, launch, type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
 import { newNamedTask } from "../new-task.ts";
 import { enginesOf } from "../running-engine.ts";
-import { look } from "../screenshots.ts";
+import { takeScreenshot } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -101,7 +101,7 @@ test("a question of another task names that task, and links to it", async () => 
   await app.page.getByRole("heading", { name: "Moss" }).waitFor();
   const link = question.getByRole("link", { name: "the task “Ferns”" });
   await link.waitFor();
-  await look(app.page, "others-question");
+  await takeScreenshot(app.page, "others-question");
   expect([await mark("Ferns").getAttribute("aria-label"), await mark("Moss").getAttribute("aria-label")]).toEqual([
     "Needs you",
     "Working",

@@ -9,7 +9,7 @@ import { lanAddresses } from "../../app/builds/lan-address.ts";
 import { launchForAda } from "../accounts.ts";
 import { answer, until } from "../launch.ts";
 import { newTask, openPageOf } from "../new-task.ts";
-import { atEnd } from "../test-cleanup.ts";
+import { afterFile } from "../test-cleanup.ts";
 import { startToolchainLab } from "../toolchain-lab.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -23,7 +23,7 @@ test("a folder becomes a signed Android app in dist/", async () => {
   writeFileSync(join(data, "Local Server Data/downloads/toolchains.json"), JSON.stringify(catalog));
   // Gradle's daemon keeps running for the next build.
   const env = { ...process.env, GRADLE_USER_HOME: join(data, "toolchains/gradle-home") };
-  atEnd(() => execFileSync("gradle", ["--stop"], { env, stdio: "ignore" }));
+  afterFile(() => execFileSync("gradle", ["--stop"], { env, stdio: "ignore" }));
 
   const { id, folder } = await newTask(page, "Notes");
   const { gradlew: _none, ...files } = androidFiles();

@@ -9,7 +9,7 @@ import { createSupervisedEngine } from "../../app/engine/supervised-engine.ts";
 import { listProcesses } from "../../app/programs/processes.ts";
 import { callStopped, currentSignal } from "../../app/tools/call-context.ts";
 import { newAccount } from "../accounts.ts";
-import { type Build, freePort, launch, newHome, ownBuild, type Running, until } from "../launch.ts";
+import { type Build, copyBuild, freePort, launch, newHome, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 import { engineOf, enginesOf, openTask } from "../running-engine.ts";
 
@@ -156,7 +156,7 @@ describe("the application's engine", { timeout: 120_000 }, () => {
   let app: Running;
 
   beforeAll(async () => {
-    [build, model] = await Promise.all([ownBuild(), startModelServer()]);
+    [build, model] = await Promise.all([copyBuild(), startModelServer()]);
     app = await launch({ build, env: { VELMO_TEST_MODEL_URL: model.url } });
   });
   beforeEach(async () => {

@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { EngineMessage } from "../../app/web/engine/engine-records.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, newHome, ownBuild, type Running, until } from "../launch.ts";
+import { copyBuild, launch, newHome, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 import { openNewTask } from "../new-task.ts";
 import type { Part } from "../parts/local-chat.tsx";
@@ -21,7 +21,7 @@ let start: () => Promise<Running>;
 
 beforeAll(async () => {
   model = await startModelServer();
-  const build = await ownBuild();
+  const build = await copyBuild();
   start = () => launch({ home, build, env: { VELMO_TEST_MODEL_URL: model.url } });
   app = await start();
   const ada = await newPerson(app, "ada");

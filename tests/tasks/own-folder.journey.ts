@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { launchForAda } from "../accounts.ts";
 import { until } from "../launch.ts";
-import { lookInSizes } from "../screenshots.ts";
+import { takeSizeScreenshots } from "../screenshots.ts";
 
 test("a person's own folder needs permission first; its new documents open, and are found again", async () => {
   const { app, model } = await launchForAda({ title: "Prices" });
@@ -35,7 +35,7 @@ test("a person's own folder needs permission first; its new documents open, and 
   await box.press("Enter");
   const question = await app.dialog("Use an existing folder for this task?");
   await page.getByText("Velmo has a question about this folder.").waitFor();
-  await lookInSizes(page, "asks");
+  await takeSizeScreenshots(page, "asks");
   // The dialog shows everything without scrolling.
   expect(await question.evaluate(() => document.documentElement.scrollHeight <= innerHeight)).toBe(true);
   await question.getByRole("button", { name: "Use this folder" }).click();
@@ -54,11 +54,11 @@ test("a person's own folder needs permission first; its new documents open, and 
   await page.getByRole("tab", { name: "Files" }).click();
   await page.getByRole("group", { name: "Files" }).getByText("Customers.csv").click();
   await page.getByRole("row", { name: "Müller 18 €" }).waitFor();
-  await lookInSizes(page, "table");
+  await takeSizeScreenshots(page, "table");
   await page.getByRole("group", { name: "Files" }).getByText("Prices.csv").click();
   const plate = page.getByRole("row", { name: "Plate 18,00 €" });
   await plate.waitFor();
-  await lookInSizes(page, "documents");
+  await takeSizeScreenshots(page, "documents");
   await page.getByRole("link", { name: "New task" }).first().click();
   await plate.waitFor({ state: "detached" });
   await page.goBack();

@@ -8,7 +8,7 @@ import { goTo, launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
 import { pickFolder } from "../new-task.ts";
 import { engineOf, openTask } from "../running-engine.ts";
-import { lookInSizes } from "../screenshots.ts";
+import { takeSizeScreenshots } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -103,7 +103,7 @@ test("each change is reviewed, accepted or undone; an undo needs a confirmation 
   await page.getByText("1 file changed by this task").waitFor();
   await button("Bring back prices.sql").click();
   await page.getByText("2 files changed by this task").waitFor();
-  await lookInSizes(page, "ways-back");
+  await takeSizeScreenshots(page, "ways-back");
   await button("Undo it too: notes.txt").click();
   await page.getByText("notes.txt: put back.").waitFor();
   await button("Take back menu.txt").click();

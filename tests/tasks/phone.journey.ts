@@ -18,7 +18,7 @@ import { closeBrowsers } from "../../host/browsers.ts";
 import { newHome, until } from "../launch.ts";
 import { startModelServer } from "../model-server.ts";
 import { openTask, processesOf } from "../running-engine.ts";
-import { atEnd } from "../test-cleanup.ts";
+import { afterFile } from "../test-cleanup.ts";
 
 const root = join(import.meta.dirname, "../..");
 const MCP_TYPES = `
@@ -60,7 +60,7 @@ beforeAll(async () => {
     },
     sendFile: async () => "Sent.",
   });
-  atEnd(async () => {
+  afterFile(async () => {
     await server.close();
     await closeBrowsers();
   });
@@ -95,7 +95,7 @@ function start({ guardUrl, guardToken }: Pick<PhoneServer, "guardUrl" | "guardTo
   child.stderr.on("data", (chunk) => (errors += chunk));
   const lines = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
   const ready = lines.next();
-  atEnd(() => child.kill());
+  afterFile(() => child.kill());
   return {
     /** Resolves when the runtime has started, or with its error. */
     begun: async () => ((await ready).done ? errors : "ready"),
@@ -293,7 +293,7 @@ test("risky elements are detected on any screen, and each tap is checked against
       return "allow";
     },
   });
-  atEnd(own.close);
+  afterFile(own.close);
   const task = start(own);
   for (const step of steps) await task.step(step);
   expect(asked.splice(0)).toEqual(["send", "send", "send", "delete"]);
@@ -434,7 +434,7 @@ test("the engine controls the phone through the guard, and waits for the person"
     rebuildMenu() {},
     platform: "darwin",
   });
-  atEnd(async () => {
+  afterFile(async () => {
     await host.shutdownCodeAgent();
     await model.close();
   });
@@ -470,7 +470,7 @@ test("the engine controls the phone through the guard, and waits for the person"
     said.push(message, detail ?? "");
     return { response: message === "Mobile automation" ? 0 : 1, checkboxChecked: false };
   });
-  atEnd(() => answer.mockRestore());
+  afterFile(() => answer.mockRestore());
   const check = async () => {
     said.length = 0;
     phone.menuItems()[0]!.click!({} as never, undefined, {} as never);

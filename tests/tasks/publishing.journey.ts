@@ -11,7 +11,7 @@ import { launchForAda, newPerson } from "../accounts.ts";
 import { goTo, type Running, until } from "../launch.ts";
 import { pickFolder } from "../new-task.ts";
 import { engineOf, openTask } from "../running-engine.ts";
-import { lookInSizes } from "../screenshots.ts";
+import { takeSizeScreenshots } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -72,14 +72,14 @@ test("a folder is published at a permanent URL, and a failed publication changes
   writeFileSync(join(dir, "index.html"), "<h1>Black tea</h1>");
   await page.evaluate(() => window.dispatchEvent(new Event("focus")));
   await page.getByText("Visitors don’t see the latest changes yet.").waitFor();
-  await lookInSizes(page, "behind");
+  await takeSizeScreenshots(page, "behind");
   // Also with a closed panel, whose state is restored.
   await page.reload();
   await button("Publish again").waitFor();
   await button("Hide the panel").click();
   await page.reload();
   await button("Update site").waitFor();
-  await lookInSizes(page, "behind-without-panel");
+  await takeSizeScreenshots(page, "behind-without-panel");
   expect(await button("Publish again").count()).toBe(0);
   await button("Update site").click();
   await button("Show the panel").click();
@@ -103,18 +103,18 @@ test("a document without a link is published only with the person's approval, re
   });
   const customers = encodeURI("/Kunden 2026.csv");
   const question = page.getByRole("dialog", { name: "Are these files for everybody?" });
-  await lookInSizes(page, "unpublished");
+  await takeSizeScreenshots(page, "unpublished");
   await button("Publish").click();
   await question.getByRole("button", { name: "Cancel" }).click();
   await question.waitFor({ state: "detached" });
   await button("Publish").click();
   await question.waitFor();
-  await lookInSizes(page, "question");
+  await takeSizeScreenshots(page, "question");
   await question.getByRole("checkbox", { name: "cups.txt" }).check();
   await question.getByRole("button", { name: "Publish with this file" }).click();
   await page.getByText("Not online: Kunden 2026.csv.").waitFor();
   await page.getByText("Nobody gets what visitors send").waitFor();
-  await lookInSizes(page, "live");
+  await takeSizeScreenshots(page, "live");
   expect([await visit(), await visit(customers), await visit("/cups.txt"), await visit("/style.css")]).toMatchObject([
     { address: expect.stringContaining("//topferei-sud"), text: expect.stringContaining("Cups") },
     { text: "Not found" },
@@ -206,7 +206,7 @@ test("a folder without a website publishes nothing, and its single site is found
   const here = page.url();
   await goTo(page, `/workspace/${first!.id}`);
   await page.getByText("is published from a folder.").waitFor();
-  await lookInSizes(page, "folder-workspace");
+  await takeSizeScreenshots(page, "folder-workspace");
   await page.getByRole("link", { name: "open its task" }).click();
   await page.waitForURL(here);
   await page.getByRole("link", { name: "Open sourdough.localhost" }).waitFor();

@@ -22,8 +22,8 @@ export type AxNode = {
   note?: string;
 };
 /** An element as the agent has read it. For a text node, actions apply to its parent element. */
-export type Seen = { node: number; role: string; name: string; said?: string; frame?: PageFrame };
-export type Refs = Map<string, Seen>;
+export type SeenElement = { node: number; role: string; name: string; said?: string; frame?: PageFrame };
+export type Refs = Map<string, SeenElement>;
 
 /** Roles of elements that a person can use. */
 export const INTERACTIVE_ROLES = new Set(
@@ -38,19 +38,19 @@ const HIDDEN = new Set(["InlineTextBox", "LineBreak"]);
 const ROOTS = new Set(["RootWebArea", "WebArea"]);
 const SHOWN_PROPERTIES = "level checked pressed selected expanded disabled required invalid focused".split(" ");
 
-const textOf = (value: AxValue | undefined) => String(value?.value ?? "");
+const valueText = (value: AxValue | undefined) => String(value?.value ?? "");
 /** Editable elements without a role count as text boxes. */
 const isEditor = ({ properties = [] }: AxNode) =>
   properties.some(({ name }) => name === "editable") && properties.some(({ name }) => name === "focusable");
 function roleOf(node: AxNode): string {
-  const role = textOf(node.role) || "none";
+  const role = valueText(node.role) || "none";
   return !INTERACTIVE_ROLES.has(role) && !ROOTS.has(role) && isEditor(node) ? "textbox" : role;
 }
 
-export const seen = (node: AxNode): Seen => ({
+export const toSeenElement = (node: AxNode): SeenElement => ({
   node: node.backendDOMNodeId!,
   role: roleOf(node),
-  name: clean(textOf(node.name)),
+  name: clean(valueText(node.name)),
   ...(node.said !== undefined && { said: clean(node.said) }),
   ...(node.frame && { frame: node.frame }),
 });
@@ -65,7 +65,7 @@ function propertiesOf(node: AxNode): string[] {
 }
 
 function lineFor(node: AxNode, ref: string | null): string {
-  const [name, value] = [textOf(node.name), textOf(node.value)];
+  const [name, value] = [valueText(node.name), valueText(node.value)];
   const role = roleOf(node);
   return [
     role === "StaticText" ? "text" : role,
@@ -80,7 +80,7 @@ function lineFor(node: AxNode, ref: string | null): string {
 }
 
 /** Assigns a unique ref (`ref_1`, …) to each element that is listed for the agent. */
-function numberFrom(next: number) {
+function createRefNumbers(next: number) {
   const refs: Refs = new Map();
   return {
     refs,
@@ -88,7 +88,7 @@ function numberFrom(next: number) {
     refFor(node: AxNode): string | null {
       if (node.backendDOMNodeId === undefined) return null;
       const ref = `ref_${next++}`;
-      refs.set(ref, seen(node));
+      refs.set(ref, toSeenElement(node));
       return ref;
     },
   };
@@ -103,7 +103,7 @@ export function formatAxTree(
 ) {
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   const root = nodes.find(({ parentId }) => parentId === undefined) ?? nodes[0];
-  const numbers = numberFrom(refStart);
+  const numbers = createRefNumbers(refStart);
   const lines: string[] = [];
   let length = 0;
   let truncated = false;
@@ -135,7 +135,7 @@ export function formatAxTree(
         if (child) open.push({ node: child, ...next });
       }
     };
-    const name = clean(textOf(node.name));
+    const name = clean(valueText(node.name));
     if (node.ignored || ROOTS.has(role) || (PASS_THROUGH.has(role) && !name)) visit({ depth, around, within });
     else if (role === "StaticText") {
       // Text inside a button or link gets the ref of that button or link.
@@ -146,7 +146,7 @@ export function formatAxTree(
         ref = numbers.refFor(node);
         return ref;
       });
-      const words = [name, clean(textOf(node.value))].filter(Boolean);
+      const words = [name, clean(valueText(node.value))].filter(Boolean);
       if (fits) visit({ depth: depth + 1, around: words, within: INTERACTIVE_ROLES.has(role) ? ref : null });
     } else {
       if (INTERACTIVE_ROLES.has(role) || node.note) write(node, 0, () => numbers.refFor(node));
@@ -154,7 +154,7 @@ export function formatAxTree(
     }
   }
 
-  const title = root ? clean(textOf(root.name)) : "";
+  const title = root ? clean(valueText(root.name)) : "";
   const text = [
     title && `Page: ${quote(title)}`,
     lines.join("\n") || "(nothing readable on this page)",
@@ -168,14 +168,14 @@ export function formatAxTree(
 /** Finds elements whose role, name or value contains the query, and texts that aren't part of a listed element. */
 export function findInAxTree(nodes: readonly AxNode[], query: string, { limit = 20, refStart = 1 } = {}) {
   const wanted = query.trim().toLowerCase();
-  const numbers = numberFrom(refStart);
+  const numbers = createRefNumbers(refStart);
   const lines: string[] = [];
   const byId = new Map(nodes.map((node) => [node.nodeId, node]));
   const listed = new Set<AxNode>();
   const isSaid = (text: AxNode) => {
-    const words = textOf(text.name).trim();
+    const words = valueText(text.name).trim();
     for (let node = byId.get(text.parentId ?? ""); node; node = byId.get(node.parentId ?? "")) {
-      if (listed.has(node) && textOf(node.name).includes(words)) return true;
+      if (listed.has(node) && valueText(node.name).includes(words)) return true;
     }
     return false;
   };
@@ -184,7 +184,7 @@ export function findInAxTree(nodes: readonly AxNode[], query: string, { limit = 
     const role = roleOf(node);
     if (node.ignored || HIDDEN.has(role) || ROOTS.has(role)) continue;
     const isText = role === "StaticText";
-    const words = isText ? textOf(node.name) : `${role} ${textOf(node.name)} ${textOf(node.value)}`;
+    const words = isText ? valueText(node.name) : `${role} ${valueText(node.name)} ${valueText(node.value)}`;
     if (!words.toLowerCase().includes(wanted) || (isText && isSaid(node))) continue;
     listed.add(node);
     lines.push(`- ${lineFor(node, numbers.refFor(node))}`);

@@ -10,17 +10,17 @@ import { isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
 import { connectTo, dialogOf, TAKEN_OVER } from "../page-connection.ts";
 import { MESSAGE_LIMIT } from "../page-logs.ts";
 import type { AgentTabs } from "../side-browser.ts";
-import { withoutAnyTyped } from "../typed-secrets.ts";
+import { maskAllTypedSecrets } from "../typed-secrets.ts";
 import { type AxNode, findInAxTree, formatAxTree } from "./accessibility-outline.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, waitForLoad } from "./chosen-tab.ts";
 import { type Confirm, withUnloadPrompt } from "./confirm-unload.ts";
-import { WENT } from "./dispatch-input.ts";
+import { TEXT_LOST } from "./dispatch-input.ts";
 import { createElementRefs } from "./element-refs.ts";
 import { createPageActions } from "./page-actions.ts";
 import { describeTab, pageContent, quote, redactUrl } from "./page-content.ts";
 import type { Part } from "./partial-accessibility-tree.ts";
 import { readText, readTree } from "./read-page.ts";
-import { addressOf, refusalOf } from "./site-access.ts";
+import { pageSiteUrl, refusalOf } from "./site-access.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { captureTab } from "./tab-screenshot.ts";
 import { ACTING_TOOLS } from "./tool-definitions.ts";
@@ -91,7 +91,7 @@ export function createBrowserAgent({
   }
 
   /** Shows the URL in the Preview panel if it is a website of the person's server. Returns null for any other URL, which a tab loads. */
-  async function handOff(url: string | null): Promise<ToolResult | null> {
+  async function showInPreview(url: string | null): Promise<ToolResult | null> {
     const shown = url ? await showOnServer(url) : null;
     if (!shown) return null;
     const { server, result } = shown;
@@ -127,7 +127,7 @@ export function createBrowserAgent({
   }
 
   /** Result of a navigation; an error if no page was loaded. `before`: the `visit` of the tab before the navigation. */
-  function arrival(tabs: AgentTabs, id: string, done: string, before = 0): ToolResult {
+  function navigationResult(tabs: AgentTabs, id: string, done: string, before = 0): ToolResult {
     const now = tabs.state(id);
     const text = `${done}: ${describeTab(now)}`;
     if (now?.error) return failure(text);
@@ -140,7 +140,7 @@ export function createBrowserAgent({
   async function createTab(tabs: AgentTabs, { url: input }: ToolArguments, task: string | null): Promise<ToolResult> {
     const url = input === undefined || input === null || input === "" ? "" : agentUrl(input);
     if (url === null) return failure(ONLY_WEB);
-    const refused = (await handOff(url)) ?? (await refusal(url));
+    const refused = (await showInPreview(url)) ?? (await refusal(url));
     if (refused) return refused;
     const id = tabs.create(url, { background: true, person: false });
     lastTabs.set(task, id);
@@ -148,7 +148,7 @@ export function createBrowserAgent({
     const page = tabs.inspect(id)?.contents;
     if (url && page) await waitForLoad(page);
     const done = `Opened tab ${id} in the background`;
-    return url ? arrival(tabs, id, done) : { text: `${done}: ${describeTab(tabs.state(id))}` };
+    return url ? navigationResult(tabs, id, done) : { text: `${done}: ${describeTab(tabs.state(id))}` };
   }
 
   /** Opens the page in a visible tab, because the person is meant to see it. */
@@ -166,7 +166,7 @@ export function createBrowserAgent({
     drive(tabs, id, task);
     const contents = tabs.inspect(id)?.contents;
     if (contents) await waitForLoad(contents);
-    const shown = arrival(tabs, id, `Showing ${name} in tab ${id}`);
+    const shown = navigationResult(tabs, id, `Showing ${name} in tab ${id}`);
     if (shown.isError) return shown;
     return { text: `${shown.text}. If it asks the user to sign in to GitHub, they can do that in the panel.` };
   }
@@ -184,12 +184,12 @@ export function createBrowserAgent({
   }
 
   /** Returns a function that reports whether text typed by the person has disappeared since. */
-  async function wordsOf({ tabs, id }: ChosenTab) {
+  async function trackLostText({ tabs, id }: ChosenTab) {
     const before = await tabs.lost(id);
-    return async () => ((await tabs.lost(id)) > before ? ` ${WENT}` : "");
+    return async () => ((await tabs.lost(id)) > before ? ` ${TEXT_LOST}` : "");
   }
 
-  async function goThrough(tab: ChosenTab, way: "back" | "forward"): Promise<ToolResult> {
+  async function navigateHistory(tab: ChosenTab, way: "back" | "forward"): Promise<ToolResult> {
     const { id, tabs, page, task } = tab;
     const history = page.navigationHistory;
     const next = () => history.getAllEntries()[history.getActiveIndex() + (way === "back" ? -1 : 1)]?.url;
@@ -199,7 +199,7 @@ export function createBrowserAgent({
     const url = next();
     const refused = await refusal(url ?? "");
     if (refused) return refused;
-    const went = await wordsOf(tab);
+    const went = await trackLostText(tab);
     drive(tabs, id, task);
     await withUnloadPrompt(confirm, page, () => {
       tabs.command(id, way);
@@ -215,24 +215,24 @@ export function createBrowserAgent({
     const { id, tabs, page, task } = tab;
     const word = String(input ?? "").trim();
     if (!tabs.mayAct(id)) return failure(TAKEN_OVER);
-    if (word === "back" || word === "forward") return goThrough(tab, word);
+    if (word === "back" || word === "forward") return navigateHistory(tab, word);
     const url = agentUrl(word);
     if (!url) return failure(ONLY_WEB);
     const refused = await refusal(url);
     if (refused) return refused;
     // The person may have taken over the tab while the prompt was open.
     if (!tabs.mayAct(id)) return failure(TAKEN_OVER);
-    if (!tab_id && !id.startsWith("agent-") && filled.get(id) !== task && (await addressOf(tab))) {
+    if (!tab_id && !id.startsWith("agent-") && filled.get(id) !== task && (await pageSiteUrl(tab))) {
       // The person may have typed something on their own page, so the URL is opened in another tab.
       const beside = await createTab(tabs, { url }, task);
       return beside.isError ? beside : { ...beside, text: `${beside.text} The user's own tab ${id} stays as it was.` };
     }
-    const went = await wordsOf(tab);
+    const went = await trackLostText(tab);
     drive(tabs, id, task);
     filled.set(id, task);
     await withUnloadPrompt(confirm, page, async () => tabs.navigate(id, url) && waitForLoad(page));
     const isWithin = url.includes("#") && tabs.state(id)?.url === url;
-    const arrived = arrival(tabs, id, `Loaded in ${id}`, isWithin ? -1 : tab.visit);
+    const arrived = navigationResult(tabs, id, `Loaded in ${id}`, isWithin ? -1 : tab.visit);
     return { ...arrived, text: `${arrived.text}${await went()}` };
   }
 
@@ -286,7 +286,7 @@ export function createBrowserAgent({
       tool === "console_messages"
         ? messages
             .filter((entry) => isOpen(entry) && (args.only_errors !== true || entry.level === "error"))
-            .map((entry) => ({ ...entry, message: withoutAnyTyped(redact(entry.message)).slice(0, MESSAGE_LIMIT) }))
+            .map((entry) => ({ ...entry, message: maskAllTypedSecrets(redact(entry.message)).slice(0, MESSAGE_LIMIT) }))
             // Filter after masking: otherwise a search could confirm a guessed secret.
             .filter(({ message }) => message.toLowerCase().includes(wanted))
             .map(({ level, message, source, line }) => `[${level}] ${message}${source ? ` (${redactUrl(source)}:${line})` : ""}`)
@@ -315,7 +315,7 @@ export function createBrowserAgent({
     if (name === "tabs_create") return createTab(tabs, args, task);
     if (name === "github_page") return showGithubPage(tabs, args, task);
     if (name === "tabs_close") return closeTab(tabs, args);
-    const toServer = async () => (name === "navigate" ? handOff(agentUrl(args.url)) : null);
+    const toServer = async () => (name === "navigate" ? showInPreview(agentUrl(args.url)) : null);
     let tab: ChosenTab;
     try {
       tab = chooseTab(tabs, args, task);

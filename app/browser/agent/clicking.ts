@@ -2,26 +2,26 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { failure, isStillThere } from "./chosen-tab.ts";
-import { type Acting, askIfRisky, elementOf, mouse, refuse, refuseIfLost, report, send } from "./dispatch-input.ts";
+import { type ActionContext, askIfRisky, assertTabUnchanged, elementOf, mouse, refuse, report, send } from "./dispatch-input.ts";
 import { withOtherFramesBlocked } from "./isolate-frame-input.ts";
 import type { PageElement } from "./on-element.ts";
 import { clean } from "./page-content.ts";
-import { CHANGED, infoOf, isFrameAt, type Point, pointOf, pressedAt, redrawn } from "./page-element.ts";
-import { addressOf, framesOf } from "./page-frames.ts";
+import { CHANGED, clickTargetAt, findReplacement, infoOf, isFrameAt, type Point, pointOf } from "./page-element.ts";
+import { frameSiteUrl, framesOf } from "./page-frames.ts";
 import { riskOf } from "./risk.ts";
 
 const IN_FRAME =
   "A page within the page lies at that place, and nothing was clicked. Read the page again and use a ref in that frame, or close what covers the element.";
 
 /** Asks the person for permission to read a frame of another site. Frames themselves are never clicked. */
-async function askAboutFrame(tab: Acting, element: PageElement): Promise<ToolResult> {
+async function askAboutFrame(tab: ActionContext, element: PageElement): Promise<ToolResult> {
   const { node } = await tab.connection.send("DOM.describeNode", { objectId: element.objectId }, element.frame.session);
   const frame = (await framesOf(tab.connection)).find(
     ({ owner, parent }) => owner === node.backendNodeId && parent?.id === element.frame.id,
   );
   if (!frame) return failure("That frame shows no page now. Read the page again.");
   const known = tab.frames.some(({ id }) => id === frame.id);
-  const answer = known ? { ok: true as const } : await tab.permit(addressOf(frame));
+  const answer = known ? { ok: true as const } : await tab.permit(frameSiteUrl(frame));
   if (!answer.ok) return failure(answer.reason);
   return failure(
     "That is a page within the page, and nothing was clicked. You may read it: call read_page again and use the refs in it.",
@@ -29,16 +29,16 @@ async function askAboutFrame(tab: Acting, element: PageElement): Promise<ToolRes
 }
 
 /** Whether the second click of a double click is safe: the first one may have opened something risky at that point. */
-async function mayPressAgain(tab: Acting, element: PageElement, inside: Point): Promise<boolean> {
+async function mayPressAgain(tab: ActionContext, element: PageElement, inside: Point): Promise<boolean> {
   await pause(60);
   if (tab.connection.dialog() !== null || !isStillThere(tab)) return false;
-  const now = await pressedAt(tab.connection, element, inside);
+  const now = await clickTargetAt(tab.connection, element, inside);
   if (!now || (await isFrameAt(tab.connection, element, inside))) return false;
-  refuseIfLost(tab);
+  assertTabUnchanged(tab);
   return now.isEditable || !riskOf(now.words, now);
 }
 
-export async function click(tab: Acting, { ref, double }: ToolArguments): Promise<ToolResult> {
+export async function click(tab: ActionContext, { ref, double }: ToolArguments): Promise<ToolResult> {
   let agreed: string | null = null;
   for (let tries = 0; tries < 4; tries++) {
     const wanted = await elementOf(tab, ref);
@@ -48,9 +48,9 @@ export async function click(tab: Acting, { ref, double }: ToolArguments): Promis
     // Hover first: elements that appear only under the pointer must be checked too.
     await mouse(tab, "mouseMoved", at);
     await pause(60);
-    const element = (await redrawn(tab.connection, wanted, inside, tab.seen(ref))) ?? refuse(CHANGED);
-    const pressed = await pressedAt(tab.connection, element, inside);
-    refuseIfLost(tab);
+    const element = (await findReplacement(tab.connection, wanted, inside, tab.seen(ref))) ?? refuse(CHANGED);
+    const pressed = await clickTargetAt(tab.connection, element, inside);
+    assertTabUnchanged(tab);
     if (!pressed) continue;
     if (await isFrameAt(tab.connection, element, inside)) {
       return failure(IN_FRAME);
@@ -64,7 +64,7 @@ export async function click(tab: Acting, { ref, double }: ToolArguments): Promis
       // Check the element again: the page may have changed while the person was asked.
       continue;
     }
-    refuseIfLost(tab);
+    assertTabUnchanged(tab);
     const button = { button: "left", buttons: 1 };
     const press = async (clickCount: number) => {
       await send(tab, () => mouse(tab, "mousePressed", at, { ...button, clickCount }));
@@ -72,7 +72,7 @@ export async function click(tab: Acting, { ref, double }: ToolArguments): Promis
     };
     let isTwice = false;
     const isElsewhere = await withOtherFramesBlocked(tab.connection, element.frame, async () => {
-      refuseIfLost(tab);
+      assertTabUnchanged(tab);
       await press(1);
       // A click that the person has confirmed isn't repeated.
       isTwice = double === true && agreed === null && (await mayPressAgain(tab, element, inside).catch(() => false));

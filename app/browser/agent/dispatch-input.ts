@@ -6,15 +6,15 @@ import { callStopped } from "../../tools/call-context.ts";
 import type { ToolResult } from "../../tools/tool-server.ts";
 import { describeSaved, savedBy } from "../downloads.ts";
 import { announceAgent } from "../form-input-script.ts";
-import { Disturbed, type PageConnection, TAKEN_OVER } from "../page-connection.ts";
+import { type PageConnection, TAKEN_OVER, TabTakenOver } from "../page-connection.ts";
 import { asAgent } from "../user-activation.ts";
-import type { Seen } from "./accessibility-outline.ts";
+import type { SeenElement } from "./accessibility-outline.ts";
 import { type ChosenTab, isStillThere, waitForLoad } from "./chosen-tab.ts";
 import type { Confirm } from "./confirm-unload.ts";
 import { commandsOf, type Key } from "./keys.ts";
 import { on, type PageElement } from "./on-element.ts";
 import { clean, describeTab, quote } from "./page-content.ts";
-import { CHANGED, findElement, type Point, pointOf, writtenAt } from "./page-element.ts";
+import { CHANGED, findElement, type Point, pointOf, textToSend } from "./page-element.ts";
 import type { PageFrame } from "./page-frames.ts";
 import { describeRisk, type Risk } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
@@ -23,7 +23,7 @@ import { captureTab } from "./tab-screenshot.ts";
 
 const SETTLE_MS = 5_000;
 /** The text may also have been submitted, so the message doesn't say that it was lost. */
-export const WENT =
+export const TEXT_LOST =
   "Something that the user had written on the page is no longer there. Velmo has kept it: if they still need it, tell them that the panel offers to put it back when it shows that page.";
 
 export type Collaborators = {
@@ -31,15 +31,15 @@ export type Collaborators = {
   permit: SiteConsent["permitAgentSite"];
   confirm: Confirm;
 };
-export type Acting = ChosenTab &
+export type ActionContext = ChosenTab &
   Collaborators & {
     connection: PageConnection;
     frames: PageFrame[];
-    seen: (ref: unknown) => Seen;
+    seen: (ref: unknown) => SeenElement;
     /** Whether the person has confirmed that this action sends or publishes something. */
     isSending?: boolean;
     /** Snapshot before an action that may open a tab or download a file. */
-    before: Awaited<ReturnType<typeof whatIsThere>> | null;
+    before: Awaited<ReturnType<typeof snapshotTabs>> | null;
   };
 
 export class Refused extends Error {}
@@ -49,16 +49,16 @@ export const refuse = (text: string): never => {
 
 /** Whether a tool call has a `ref` argument. */
 export const isGiven = (ref: unknown) => ref !== undefined && ref !== null;
-export const elementOf = (tab: Acting, ref: unknown): Promise<PageElement> =>
+export const elementOf = (tab: ActionContext, ref: unknown): Promise<PageElement> =>
   findElement(tab.connection, tab.seen(ref), tab.frames);
 
 /** Throws if the person has taken over the tab or the page has changed. Call again after each wait. */
-export function refuseIfLost(tab: Acting) {
+export function assertTabUnchanged(tab: ActionContext) {
   if (!tab.tabs.mayAct(tab.id)) refuse(TAKEN_OVER);
   if (!isStillThere(tab)) refuse(CHANGED);
 }
 
-async function pictureAround({ connection, access }: Acting, element: PageElement): Promise<string | null> {
+async function captureElement({ connection, access }: ActionContext, element: PageElement): Promise<string | null> {
   const picture = await captureTab(connection, access, (await pointOf(connection, element)).at);
   return picture && `data:image/jpeg;base64,${picture.data}`;
 }
@@ -67,7 +67,7 @@ async function pictureAround({ connection, access }: Acting, element: PageElemen
 const inQueue = createKeyedQueue();
 
 /** Asks the person to confirm a risky action. Throws if they decline, or if the tab or page has changed while the prompt was open. */
-export async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageElement) {
+export async function askIfRisky(tab: ActionContext, risk: Risk | null, element?: PageElement) {
   if (!risk) return;
   const { id, tabs } = tab;
   const url = tabs.state(id)?.url;
@@ -77,22 +77,22 @@ export async function askIfRisky(tab: Acting, risk: Risk | null, element?: PageE
       `The user did not allow ${risk.key ? `pressing ${risk.key}` : "clicking"} “${risk.name}”. Do not try it again unless they ask; tell them what you were about to do.`,
     );
   }
-  refuseIfLost(tab);
+  assertTabUnchanged(tab);
   if (tabs.state(id)?.url !== url) refuse(CHANGED);
   tab.isSending = sends;
 }
 
 type About = { url: string | undefined; sends: boolean; element: PageElement | undefined };
-async function isAllowed(tab: Acting, risk: Risk, { url, sends, element }: About): Promise<boolean> {
+async function isAllowed(tab: ActionContext, risk: Risk, { url, sends, element }: About): Promise<boolean> {
   // The prompt may have waited in the queue for a long time.
-  refuseIfLost(tab);
+  assertTabUnchanged(tab);
   if (callStopped()) return false;
-  const written = sends && element ? clean(await writtenAt(tab.connection, element)) : "";
+  const written = sends && element ? clean(await textToSend(tab.connection, element)) : "";
   const site = siteOf(url ?? "") ?? "this page";
   const { gone, ...words } = describeRisk(risk, site, written);
   if (element) await on(tab.connection, element, "ring", true);
   tab.tabs.select(tab.id);
-  const picture = element && (await pictureAround(tab, element).catch(() => null));
+  const picture = element && (await captureElement(tab, element).catch(() => null));
   const view: QuestionView = {
     about: "press",
     where: `On ${site}, in the side panel’s browser`,
@@ -109,13 +109,13 @@ async function isAllowed(tab: Acting, risk: Risk, { url, sends, element }: About
 }
 
 /** Sends input to the page. Returns early if the page opens a dialog: the command then gets no response, but the input has arrived. */
-export async function send(tab: Acting, input: () => Promise<unknown>): Promise<void> {
+export async function send(tab: ActionContext, input: () => Promise<unknown>): Promise<void> {
   let isOver = false;
   let disturbed: unknown = null;
   await announceAgent(tab.page, "presses");
   const sent = asAgent(tab.page, input)
     .catch((error) => {
-      if (error instanceof Disturbed) disturbed = error;
+      if (error instanceof TabTakenOver) disturbed = error;
     })
     .finally(() => {
       isOver = true;
@@ -124,11 +124,15 @@ export async function send(tab: Acting, input: () => Promise<unknown>): Promise<
   if (disturbed) throw disturbed;
 }
 
-export const mouse = ({ connection }: Acting, type: "mouseMoved" | "mousePressed" | "mouseReleased", at: Point, more = {}) =>
-  connection.send("Input.dispatchMouseEvent", { type, ...at, ...more });
+export const mouse = (
+  { connection }: ActionContext,
+  type: "mouseMoved" | "mousePressed" | "mouseReleased",
+  at: Point,
+  more = {},
+) => connection.send("Input.dispatchMouseEvent", { type, ...at, ...more });
 
-export async function pressKey(tab: Acting, { key, code, vk, text: produced, modifiers: named }: Key) {
-  refuseIfLost(tab);
+export async function pressKey(tab: ActionContext, { key, code, vk, text: produced, modifiers: named }: Key) {
+  assertTabUnchanged(tab);
   // The agent always says Control. On macOS, shortcuts use Command.
   const modifiers = process.platform === "darwin" && named & 2 ? (named & ~2) | 4 : named;
   const text = modifiers & (2 | 4) ? undefined : produced;
@@ -139,7 +143,12 @@ export async function pressKey(tab: Acting, { key, code, vk, text: produced, mod
 }
 
 /** Snapshot of tabs, windows and downloads, to report afterwards what an action opened or saved. */
-export const whatIsThere = async ({ tabs, id, connection, page }: Pick<Acting, "tabs" | "id" | "connection" | "page">) => ({
+export const snapshotTabs = async ({
+  tabs,
+  id,
+  connection,
+  page,
+}: Pick<ActionContext, "tabs" | "id" | "connection" | "page">) => ({
   lost: await tabs.lost(id),
   tabs: new Set(tabs.list().map(({ id }) => id)),
   windows: tabs.windows(),
@@ -148,7 +157,7 @@ export const whatIsThere = async ({ tabs, id, connection, page }: Pick<Acting, "
 });
 
 /** Result text of an action: the current page, open dialogs, and what the action opened or saved. */
-export async function report(tab: Acting, done: string, asksForFile = false): Promise<ToolResult> {
+export async function report(tab: ActionContext, done: string, asksForFile = false): Promise<ToolResult> {
   const { tabs, id, connection, page, before } = tab;
   if (connection.dialog() === null) await waitForLoad(page, SETTLE_MS);
   const dialog = connection.dialog();
@@ -163,7 +172,7 @@ export async function report(tab: Acting, done: string, asksForFile = false): Pr
       "It opened a window in front of Velmo that only the user can use. Ask them to go on there.",
     before && saved && saved !== before.files && (await describeSaved(saved)),
     // If the person has confirmed sending, it is expected that the text is gone.
-    before && !tab.isSending && before.lost < (await tabs.lost(id)) && WENT,
+    before && !tab.isSending && before.lost < (await tabs.lost(id)) && TEXT_LOST,
     (asksForFile || (before && connection.choosers() > before.choosers)) &&
       "The page waits for a file that only the user can choose. Ask them to choose it there.",
     tabs.state(id) ? `Page now: ${describeTab(tabs.state(id))}` : "The page has closed its tab.",

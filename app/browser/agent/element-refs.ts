@@ -1,6 +1,6 @@
 /** Maps the refs that the agent has read, such as `ref_12`, to elements. Each ref belongs to one document. */
 import type { AgentTabs } from "../side-browser.ts";
-import type { Refs, Seen } from "./accessibility-outline.ts";
+import type { Refs, SeenElement } from "./accessibility-outline.ts";
 
 type Page = { url: string; visit: number; refs: Refs };
 
@@ -23,7 +23,7 @@ export function createElementRefs() {
       return read;
     },
     /** Returns the element of a ref. Throws an error that the agent can read if the ref is unknown or outdated. */
-    get(tabs: AgentTabs, id: string, ref: unknown): Seen {
+    get(tabs: AgentTabs, id: string, ref: unknown): SeenElement {
       const known = pages.get(id);
       if (!known) throw new Error("Read the page first (read_page or find): an element is named by its ref.");
       const element = typeof ref === "string" ? known.refs.get(ref) : undefined;

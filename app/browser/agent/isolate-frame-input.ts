@@ -1,7 +1,7 @@
 /** Protects against clickjacking: input for one frame can't hit another frame that moves under the pointer. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { PageConnection } from "../page-connection.ts";
-import { callOf } from "../page-script.ts";
+import { scriptCall } from "../page-script.ts";
 import SHUT from "./page/block-input.js?raw";
 import { framesOf, type PageFrame, readIn } from "./page-frames.ts";
 
@@ -25,7 +25,7 @@ export async function withOtherFramesBlocked(
     return others.length ? Promise.race([Promise.all(answers), late()]) : [];
   }
   let pressed: boolean[] = [];
-  await inOthers(callOf(SHUT));
+  await inOthers(scriptCall(SHUT));
   try {
     await press();
   } finally {

@@ -23,7 +23,7 @@ const NAMED_KEYS: Record<string, Omit<Key, "modifiers">> = {
 };
 
 /** Windows virtual key code. 0 for punctuation: its character code belongs to another key, for example "." to Delete. */
-export function numberOf(key: string): number {
+export function virtualKeyCode(key: string): number {
   if (/^[a-z\d ]$/i.test(key)) return key.toUpperCase().charCodeAt(0);
   return Object.hasOwn(NAMED_KEYS, key.toLowerCase()) ? NAMED_KEYS[key.toLowerCase()]!.vk : 0;
 }

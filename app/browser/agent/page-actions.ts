@@ -2,13 +2,13 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
-import { answersForm } from "../form-resubmission.ts";
+import { isFormResponse } from "../form-resubmission.ts";
 import { connectTo } from "../page-connection.ts";
 import { type ChosenTab, failure, isStillThere, numberFrom, waitForLoad } from "./chosen-tab.ts";
 import { click } from "./clicking.ts";
 import { withUnloadPrompt } from "./confirm-unload.ts";
 import {
-  type Acting,
+  type ActionContext,
   askIfRisky,
   type Collaborators,
   elementOf,
@@ -17,17 +17,17 @@ import {
   Refused,
   report,
   send,
-  whatIsThere,
+  snapshotTabs,
 } from "./dispatch-input.ts";
 import { on } from "./on-element.ts";
 import { describeTab, pageContent, quote } from "./page-content.ts";
 import { CHANGED, infoOf, openFrames, type Point, pointOf } from "./page-element.ts";
 import { readIn } from "./page-frames.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
-import { isSaid } from "./read-page.ts";
+import { pageIncludes } from "./read-page.ts";
 import { riskOf } from "./risk.ts";
 import { refusalOf } from "./site-access.ts";
-import { key, lastActs, type } from "./typing.ts";
+import { key, lastInputs, type } from "./typing.ts";
 
 /** Tools that move the focus. */
 const TAKES_FOCUS = new Set(["click", "type", "key"]);
@@ -35,7 +35,7 @@ const MAY_LEAD_AWAY = new Set([...TAKES_FOCUS, "select_option", "reload"]);
 const SENDS_AGAIN =
   "Not reloaded: this page answers a form that was sent, and loading it again would send the form again. Use navigate to open an address afresh, or ask the user to press Reload if the form is to be sent once more.";
 
-async function scroll(tab: Acting, { ref, direction, amount }: ToolArguments): Promise<ToolResult> {
+async function scroll(tab: ActionContext, { ref, direction, amount }: ToolArguments): Promise<ToolResult> {
   const ways: Record<string, [number, number]> = { up: [0, -1], down: [0, 1], left: [-1, 0], right: [1, 0] };
   const way = typeof direction === "string" && Object.hasOwn(ways, direction) ? ways[direction] : undefined;
   if (!way) return failure("direction must be up, down, left or right.");
@@ -49,7 +49,7 @@ async function scroll(tab: Acting, { ref, direction, amount }: ToolArguments): P
   return report(tab, `Scrolled ${direction} ${pixels}px.`);
 }
 
-async function selectOption(tab: Acting, { ref, option }: ToolArguments): Promise<ToolResult> {
+async function selectOption(tab: ActionContext, { ref, option }: ToolArguments): Promise<ToolResult> {
   const element = await elementOf(tab, ref);
   if (typeof option !== "string" || !option) return failure("Which option?");
   const info = await infoOf(tab.connection, element);
@@ -68,7 +68,7 @@ async function selectOption(tab: Acting, { ref, option }: ToolArguments): Promis
   return chosen ? report(tab, `Chose ${quote(found)}.`) : failure(CHANGED);
 }
 
-async function waitFor(tab: Acting, { text, gone, seconds }: ToolArguments): Promise<ToolResult> {
+async function waitFor(tab: ActionContext, { text, gone, seconds }: ToolArguments): Promise<ToolResult> {
   const wanted = typeof text === "string" ? text : null;
   const unwanted = typeof gone === "string" ? gone : null;
   if (wanted === null && unwanted === null) {
@@ -82,7 +82,7 @@ async function waitFor(tab: Acting, { text, gone, seconds }: ToolArguments): Pro
     const shown = { ...tab, visit: tab.tabs.inspect(tab.id)?.visit ?? tab.visit };
     const refused = await refusalOf(shown, tab.permit);
     if (refused && isStillThere(shown)) return failure(refused);
-    const says = (words: string) => isSaid(tab.connection, tab.access, words);
+    const says = (words: string) => pageIncludes(tab.connection, tab.access, words);
     let isMissing = wanted !== null && !(await says(wanted));
     let isThere = unwanted !== null && (await says(unwanted));
     // The page has changed during the check, so the result is unknown.
@@ -96,7 +96,7 @@ async function waitFor(tab: Acting, { text, gone, seconds }: ToolArguments): Pro
   }
 }
 
-const actions: Record<string, (tab: Acting, args: ToolArguments) => Promise<ToolResult>> = {
+const actions: Record<string, (tab: ActionContext, args: ToolArguments) => Promise<ToolResult>> = {
   click,
   type,
   key,
@@ -110,7 +110,7 @@ const actions: Record<string, (tab: Acting, args: ToolArguments) => Promise<Tool
     return report(tab, `Pointer is over ${ref}.`);
   },
   async reload(tab) {
-    if (answersForm(tab.page)) return failure(SENDS_AGAIN);
+    if (isFormResponse(tab.page)) return failure(SENDS_AGAIN);
     tab.page.reload();
     await waitForLoad(tab.page);
     return tab.tabs.state(tab.id)?.error
@@ -121,10 +121,10 @@ const actions: Record<string, (tab: Acting, args: ToolArguments) => Promise<Tool
 
 export function createPageActions(collaborators: Collaborators) {
   /** Runs an action in a tab whose site the agent may use. `seen` returns the element of a ref, or throws. */
-  return async function act(name: string, args: ToolArguments, tab: ChosenTab, seen: Acting["seen"]): Promise<ToolResult> {
+  return async function act(name: string, args: ToolArguments, tab: ChosenTab, seen: ActionContext["seen"]): Promise<ToolResult> {
     const connection = await connectTo(tab.page, "act on");
     if (TAKES_FOCUS.has(name)) connection.actWhile(tab.tabs.begin(tab.id));
-    const before = MAY_LEAD_AWAY.has(name) ? await whatIsThere({ ...tab, connection }) : null;
+    const before = MAY_LEAD_AWAY.has(name) ? await snapshotTabs({ ...tab, connection }) : null;
     // A click on a text field focuses it, but doesn't choose a caret position.
     const isChoice = name === "click" && seen(args.ref).role === "textbox";
     return tab.tabs.awake(tab.id, async () => {
@@ -139,8 +139,8 @@ export function createPageActions(collaborators: Collaborators) {
         throw error;
       } finally {
         connection.actWhile(null);
-        if (isChoice) lastActs.delete(tab.page);
-        else if (TAKES_FOCUS.has(name)) lastActs.set(tab.page, { name, visit: tab.visit });
+        if (isChoice) lastInputs.delete(tab.page);
+        else if (TAKES_FOCUS.has(name)) lastInputs.set(tab.page, { name, visit: tab.visit });
         const sessions = new Set(frames.map(({ session }) => session));
         for (const session of sessions) {
           void connection.send("Runtime.releaseObjectGroup", { objectGroup: "velmo-agent" }, session).catch(() => {});

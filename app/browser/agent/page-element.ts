@@ -1,7 +1,7 @@
 /** Finds elements that the agent has read before, and the points at which to click them. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { PageConnection } from "../page-connection.ts";
-import { type AxNode, type Seen, seen } from "./accessibility-outline.ts";
+import { type AxNode, type SeenElement, toSeenElement } from "./accessibility-outline.ts";
 import { callOn, handleOf, on, type PageElement } from "./on-element.ts";
 import { framesOf, type PageFrame, readIn, worldIn } from "./page-frames.ts";
 import { lastingType, secretsOf } from "./page-secrets.ts";
@@ -30,10 +30,10 @@ export type ElementInfo = FieldInfo & {
   language: string;
 };
 /** The element's role and name in the browser's accessibility tree. */
-async function describe(page: PageConnection, { frame, objectId }: PageElement): Promise<Seen | null> {
+async function describe(page: PageConnection, { frame, objectId }: PageElement): Promise<SeenElement | null> {
   const asked = page.send("Accessibility.getPartialAXTree", { objectId, fetchRelatives: false }, frame.session);
   const node = (await asked.catch(() => null))?.nodes[0] as AxNode | undefined;
-  return node ? seen(node) : null;
+  return node ? toSeenElement(node) : null;
 }
 
 /** Frames whose sites the agent may use. */
@@ -41,7 +41,7 @@ export const openFrames = async (page: PageConnection, access: (url: string) => 
   readableFrames(await framesOf(page), access);
 
 /** Finds an element by its earlier description. Throws if its role or name has changed. */
-export async function findElement(page: PageConnection, wanted: Seen, frames: readonly PageFrame[]): Promise<PageElement> {
+export async function findElement(page: PageConnection, wanted: SeenElement, frames: readonly PageFrame[]): Promise<PageElement> {
   const frame = wanted.frame ? frames.find(({ id }) => id === wanted.frame!.id) : frames[0];
   if (!frame || (wanted.frame && frame.document !== wanted.frame.document)) throw new Error(CHANGED);
   const element = { frame, objectId: await handleOf(page, frame, wanted.node), name: wanted.name };
@@ -63,16 +63,16 @@ export async function infoOf(page: PageConnection, element: PageElement): Promis
 async function placeInFrame(page: PageConnection, element: PageElement): Promise<Point> {
   const { objectId, frame } = element;
   await page.send("DOM.scrollIntoViewIfNeeded", { objectId }, frame.session).catch(() => {});
-  let place = await placeAtRest(page, element);
+  let place = await stablePoint(page, element);
   if ("error" in place && place.error === "covered") {
     // Sticky headers and footers don't cover the middle of the viewport.
     await on(page, element, "toMiddle");
-    place = await placeAtRest(page, element);
+    place = await stablePoint(page, element);
   }
   if ("error" in place) throw new Error(place.error === "hidden" ? HIDDEN : COVERED);
   return place;
 }
-async function placeAtRest(page: PageConnection, element: PageElement): Promise<Place> {
+async function stablePoint(page: PageConnection, element: PageElement): Promise<Place> {
   let place = await on<Place>(page, element, "point");
   for (let tries = 0; tries < 12; tries++) {
     await pause(50);
@@ -119,7 +119,7 @@ export async function pointOf(page: PageConnection, element: PageElement): Promi
   return { inside, at: (await placeAround(page, element.frame, inside)).at };
 }
 
-export type Words = {
+export type ElementText = {
   words: string;
   isButton: boolean;
   isIcon: boolean;
@@ -132,7 +132,7 @@ export type Words = {
   isForFile: boolean;
   language: string;
 };
-export const NO_WORDS: Words = {
+export const EMPTY_ELEMENT_TEXT: ElementText = {
   words: "",
   isButton: false,
   isIcon: false,
@@ -146,9 +146,9 @@ export const NO_WORDS: Words = {
 };
 
 /** All text on an element and its accessible name. Secrets from fields are masked. */
-export async function wordsOf(page: PageConnection, element: PageElement): Promise<Words> {
+export async function readElementText(page: PageConnection, element: PageElement): Promise<ElementText> {
   const name = (await describe(page, element))?.name ?? "";
-  const { tellsField, holdsFields, ...found } = await on<Words & { tellsField: boolean; holdsFields: boolean }>(
+  const { tellsField, holdsFields, ...found } = await on<ElementText & { tellsField: boolean; holdsFields: boolean }>(
     page,
     element,
     "words",
@@ -159,11 +159,11 @@ export async function wordsOf(page: PageConnection, element: PageElement): Promi
 }
 
 /** The element that a click at a point would activate, with its text; null if the point isn't part of `element`. */
-export async function pressedAt(
+export async function clickTargetAt(
   page: PageConnection,
   element: PageElement,
   { x, y }: Point,
-): Promise<(Words & { element: PageElement }) | null> {
+): Promise<(ElementText & { element: PageElement }) | null> {
   const { frame } = element;
   const { objectId } = await callOn(page, element, ["pressed", x, y], false);
   if (!objectId) return null;
@@ -171,15 +171,15 @@ export async function pressedAt(
   const deepest = frameId === frame.id ? await handleOf(page, frame, backendNodeId) : objectId;
   const button = await callOn(page, { ...element, objectId: deepest }, ["actionable"], false);
   const pressed = { ...element, objectId: button.objectId ?? objectId };
-  return { ...(await wordsOf(page, pressed)), element: pressed };
+  return { ...(await readElementText(page, pressed)), element: pressed };
 }
 
 /** Returns the element, or the one with the same role and name that replaced it under the pointer, otherwise null. */
-export async function redrawn(
+export async function findReplacement(
   page: PageConnection,
   element: PageElement,
   inside: Point,
-  wanted: Seen,
+  wanted: SeenElement,
 ): Promise<PageElement | null> {
   if (await on<boolean>(page, element, "isThere")) return element;
   const { backendNodeId, frameId } = await nodeAt(page, element.frame, inside);
@@ -192,7 +192,7 @@ export async function redrawn(
 }
 
 /** The text that Enter or a click on this button may send. Shown to the person in the prompt. */
-export async function writtenAt(page: PageConnection, element: PageElement): Promise<string> {
+export async function textToSend(page: PageConnection, element: PageElement): Promise<string> {
   const { objectId } = await callOn(page, element, ["written"], false);
   if (!objectId) return "";
   const field = { ...element, objectId, name: "" };
@@ -200,10 +200,10 @@ export async function writtenAt(page: PageConnection, element: PageElement): Pro
   return protectedFieldReason(await infoOf(page, field)) ? "" : on<string>(page, field, "value");
 }
 
-export type Focus = { element: PageElement; info: ElementInfo; words: Words } | null;
+export type Focus = { element: PageElement; info: ElementInfo; words: ElementText } | null;
 
 /** Returns the focused element inside an element, including closed shadow roots that scripts can't access. */
-async function innermost(page: PageConnection, frame: PageFrame, focused: string): Promise<string> {
+async function deepestFocused(page: PageConnection, frame: PageFrame, focused: string): Promise<string> {
   let objectId = focused;
   for (;;) {
     const { node } = await page.send("DOM.describeNode", { objectId }, frame.session);
@@ -234,11 +234,11 @@ export async function focusedElement(page: PageConnection, frames: readonly Page
     const look = { expression: FOCUSED, contextId, objectGroup: "velmo-agent" };
     const { result } = await page.send("Runtime.evaluate", look, frame.session);
     if (!result.objectId) return null;
-    const element: PageElement = { frame, objectId: await innermost(page, frame, result.objectId), name: "" };
+    const element: PageElement = { frame, objectId: await deepestFocused(page, frame, result.objectId), name: "" };
     const info = await on<ElementInfo>(page, element, "info");
     if (!info.isFrame) {
       element.name = (await describe(page, element))?.name ?? "";
-      const words = await wordsOf(page, element).catch(() => NO_WORDS);
+      const words = await readElementText(page, element).catch(() => EMPTY_ELEMENT_TEXT);
       return { element, info: await infoOf(page, element), words };
     }
     const { node } = await page.send("DOM.describeNode", { objectId: element.objectId }, frame.session);

@@ -58,8 +58,8 @@ export async function framesOf({ send, frameSessions }: PageConnection): Promise
 }
 
 /** URL that decides which site a frame belongs to. about:blank and similar frames belong to the page that created them. */
-export function addressOf({ url, origin, parent }: PageFrame): string {
-  return [url, origin].find((address) => /^https?:/.test(address)) ?? (parent ? addressOf(parent) : url);
+export function frameSiteUrl({ url, origin, parent }: PageFrame): string {
+  return [url, origin].find((address) => /^https?:/.test(address)) ?? (parent ? frameSiteUrl(parent) : url);
 }
 
 /** Returns an isolated world of a frame: scripts there can read the DOM, and the page's own scripts can't affect them. */

@@ -4,7 +4,7 @@ import type { PageConnection } from "../page-connection.ts";
 import { typedSecrets } from "../typed-secrets.ts";
 import { handleOf, on } from "./on-element.ts";
 import type { PageFrame } from "./page-frames.ts";
-import { type FieldInfo, hideHeld, isSecretAnywhere, protectedFieldReason } from "./protected-fields.ts";
+import { createSecretMask, type FieldInfo, isSecretAnywhere, protectedFieldReason } from "./protected-fields.ts";
 
 /** Fields that were of type password at any time, by document and node id. */
 const passwords = new WeakMap<PageConnection, Set<string>>();
@@ -119,7 +119,7 @@ type Found = {
   /** Nodes of texts and other fields that repeat a secret value. */
   repeated: number[];
 };
-export type Secrets = ReturnType<typeof hideHeld> & {
+export type Secrets = ReturnType<typeof createSecretMask> & {
   /** Null if the frame couldn't be read. Nothing of that frame may be shown to the agent. */
   of: (frame: PageFrame) => Found | null;
 };
@@ -172,7 +172,7 @@ export async function secretsOf(
   const held = known.flatMap(({ frame, secret }) =>
     secret.flatMap(({ node, value, info }) => (isSecretAnywhere(info, value) ? [value, before.get(frame)?.get(node) ?? ""] : [])),
   );
-  const { hide, hideInRow, isNone } = hideHeld([...held, ...typedSecrets()]);
+  const { hide, hideInRow, isNone } = createSecretMask([...held, ...typedSecrets()]);
   const found = new Map(
     known.map(({ frame, fields, texts, secret }): [PageFrame, Found] => {
       const own = new Set(secret.map(({ node }) => node));

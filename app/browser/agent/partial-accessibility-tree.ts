@@ -1,6 +1,6 @@
 /** Reads parts of the accessibility tree of long pages, because Chromium is slow to return the full tree. */
 import type { PageConnection } from "../page-connection.ts";
-import { callOf } from "../page-script.ts";
+import { scriptCall } from "../page-script.ts";
 import { type AxNode, INTERACTIVE_ROLES } from "./accessibility-outline.ts";
 import SEARCH from "./page/search.js?raw";
 import { type PageFrame, readIn, worldIn } from "./page-frames.ts";
@@ -54,7 +54,7 @@ export async function treeOf(page: PageConnection, frame: PageFrame, part: Part 
 /** Returns handles of nodes that match a text or a selector, and of all frame elements. */
 async function search(page: PageConnection, frame: PageFrame, wanted: { query?: string; kind?: string; most: number }) {
   const { session } = frame;
-  const expression = callOf(SEARCH, wanted);
+  const expression = scriptCall(SEARCH, wanted);
   const look = { expression, contextId: await worldIn(page, frame), objectGroup: "velmo-search" };
   const { result } = await page.send("Runtime.evaluate", look, session);
   const found = await page.send("Runtime.getProperties", { objectId: result.objectId!, ownProperties: true }, session);

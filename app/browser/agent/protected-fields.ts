@@ -13,7 +13,7 @@ export type FieldInfo = {
   inCodeRow: boolean;
 };
 
-const SENTENCE =
+const PROTECTED_FIELD_ERROR =
   "That is a password, one-time code or card field. Velmo never types into those: ask the user to fill it in themselves in the panel, then carry on.";
 const AUTOCOMPLETE = /^(?:current-password|new-password|one-time-code|cc-[a-z-]+)$/i;
 
@@ -50,7 +50,7 @@ const PROTECTED = anyOf(WORDS, WORDS_IN_A_ROW);
  * Labels of other secrets, such as API keys and social security numbers. The agent may type into these fields, but their text is never
  * stored.
  */
-const NEVER_KEPT = anyOf(
+const UNSTORABLE_LABEL = anyOf(
   `
   (api|private|secret|access|recovery|encryption|master|signing|security|licen[cs]e|ssh) keys?|keys? (phrase|file)
   token|tokens|credentials|mnemonic|(recovery|seed|secret|backup|wallet) (phrase|words?)|seed
@@ -116,7 +116,7 @@ const MIN_IN_PARTS = 6;
  * Returns functions that mask secret values in text, whatever spaces or hyphens the text has. Values of 1 or 2 characters are masked only
  * if `isAround` is true (text around the field); values below 5 characters only as whole words.
  */
-export function hideHeld(held: readonly string[]) {
+export function createSecretMask(held: readonly string[]) {
   // Longest first, since one secret may be the beginning of another. Limits of 50 secrets and 200 compared characters: a page could
   // otherwise block the application.
   const secrets = [...new Set(held.map(squeeze))]
@@ -197,9 +197,10 @@ export function protectedFieldReason(field: FieldInfo | null | undefined): strin
     inCodeRow ||
     asksForSentCode(field) ||
     (!HARMLESS_TYPE.test(type) && words.some((text) => !BESIDES.test(text) && (PROTECTED.test(text) || TAN.test(text))));
-  return isProtected ? SENTENCE : null;
+  return isProtected ? PROTECTED_FIELD_ERROR : null;
 }
 
 /** Whether the field's text must never be stored. */
 export const isSecretField = (field: FieldInfo) =>
-  protectedFieldReason(field) !== null || [field.name, field.id, field.label].some((text) => NEVER_KEPT.test(asWords(text)));
+  protectedFieldReason(field) !== null ||
+  [field.name, field.id, field.label].some((text) => UNSTORABLE_LABEL.test(asWords(text)));

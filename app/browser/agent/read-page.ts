@@ -2,10 +2,10 @@
 
 import { HIDDEN } from "../../common/secret-masks.ts";
 import type { PageConnection } from "../page-connection.ts";
-import { callOf } from "../page-script.ts";
+import { scriptCall } from "../page-script.ts";
 import type { AxNode } from "./accessibility-outline.ts";
 import TEXT from "./page/text.js?raw";
-import { addressOf, framesOf, type PageFrame, readIn } from "./page-frames.ts";
+import { frameSiteUrl, framesOf, type PageFrame, readIn } from "./page-frames.ts";
 import { type Secrets, secretsOf } from "./page-secrets.ts";
 import { type Part, treeOf } from "./partial-accessibility-tree.ts";
 import type { Access } from "./site-policy.ts";
@@ -15,7 +15,8 @@ type AccessTo = (url: string) => Access;
 
 /** Returns the frames whose sites the agent may use, and whose parents are readable too. */
 export const readableFrames = (frames: readonly PageFrame[], access: AccessTo) => {
-  const isOpen = (frame: PageFrame): boolean => !frame.parent || (isOpen(frame.parent) && access(addressOf(frame)) === "allowed");
+  const isOpen = (frame: PageFrame): boolean =>
+    !frame.parent || (isOpen(frame.parent) && access(frameSiteUrl(frame)) === "allowed");
   return frames.filter(isOpen);
 };
 
@@ -24,7 +25,7 @@ export async function readText(page: PageConnection, access: AccessTo): Promise<
   const frames = await framesOf(page);
   const said = await Promise.all(
     readableFrames(frames, access).map(async (frame) => {
-      const reading = readIn<{ text: string; isSeen: boolean }>(page, frame, callOf(TEXT));
+      const reading = readIn<{ text: string; isSeen: boolean }>(page, frame, scriptCall(TEXT));
       return { frame, ...(frame.parent ? await reading.catch(() => ({ text: "", isSeen: false })) : await reading) };
     }),
   );
@@ -37,11 +38,11 @@ export async function readText(page: PageConnection, access: AccessTo): Promise<
 }
 
 /** Whether the text is anywhere on the page or in its frames. Masked secrets never match, so the agent can't confirm a guess. */
-export async function isSaid(page: PageConnection, access: AccessTo, words: string): Promise<boolean> {
+export async function pageIncludes(page: PageConnection, access: AccessTo, words: string): Promise<boolean> {
   const frames = await framesOf(page);
   const texts = await Promise.all(
     readableFrames(frames, access).map((frame) =>
-      readIn<{ all: string }>(page, frame, callOf(TEXT, true)).then(
+      readIn<{ all: string }>(page, frame, scriptCall(TEXT, true)).then(
         ({ all }) => all,
         () => "",
       ),
@@ -64,12 +65,12 @@ export async function readTree(page: PageConnection, access: AccessTo, part: Par
   const secrets = await secretsOf(page, frames, new Map(readable.map((frame, at) => [frame, valuesIn(told[at]!)])));
   const trees = told.map((nodes, at) => withoutProtected(nodes, readable[at]!, secrets));
   const all = trees[0] ?? [];
-  for (const [at, frame] of readable.entries()) if (at > 0) hang(trees[at]!, frame);
+  for (const [at, frame] of readable.entries()) if (at > 0) attachFrameTree(trees[at]!, frame);
   for (const frame of frames) {
     if (readable.includes(frame) || !readable.includes(frame.parent!)) continue;
     const place = ownerOf(frame);
-    const site = siteOf(addressOf(frame));
-    const how = access(addressOf(frame)) === "ask" ? "click it to ask the user whether you may read it" : "not yours to read";
+    const site = siteOf(frameSiteUrl(frame));
+    const how = access(frameSiteUrl(frame)) === "ask" ? "click it to ask the user whether you may read it" : "not yours to read";
     if (place) place.note = `a page of ${site ?? "another program"}: ${how}`;
   }
   return all;
@@ -78,7 +79,7 @@ export async function readTree(page: PageConnection, access: AccessTo, part: Par
     return all.find((node) => node.backendDOMNodeId === owner && (node.frame ?? readable[0]) === parent);
   }
   /** Adds a frame's tree below its frame element. */
-  function hang(nodes: AxNode[], frame: PageFrame) {
+  function attachFrameTree(nodes: AxNode[], frame: PageFrame) {
     const place = ownerOf(frame);
     if (!place || !nodes.length) return;
     const named = (id: string) => `${frame.id} ${id}`;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { parseKey } from "./keys.ts";
 import { pageContent, redactUrl } from "./page-content.ts";
-import { hideHeld, isSecretField, protectedFieldReason } from "./protected-fields.ts";
+import { createSecretMask, isSecretField, protectedFieldReason } from "./protected-fields.ts";
 import { riskOf } from "./risk.ts";
 import { agentAccess, describeBlocked } from "./site-policy.ts";
 import { holdsTyped } from "./verify-typed-text.ts";
@@ -297,10 +297,10 @@ test.each([
   ["code 123, 1234 people", "code [value hidden by Velmo], 1234 people"],
   ["7 of 77", "7 of 77"],
 ])("%s is masked as %s", (words, told) =>
-  expect(hideHeld(["4111 2222", "4111 2222 3333", "123", "7", "•••"]).hide(words)).toBe(told),
+  expect(createSecretMask(["4111 2222", "4111 2222 3333", "123", "7", "•••"]).hide(words)).toBe(told),
 );
 test("masking stays fast when a page has many long secrets", () => {
-  const { hide } = hideHeld(Array.from({ length: 200 }, (_, at) => `${"a".repeat(4_000)}${at}`));
+  const { hide } = createSecretMask(Array.from({ length: 200 }, (_, at) => `${"a".repeat(4_000)}${at}`));
   const begin = performance.now();
   expect(hide("a".repeat(100_000)).length).toBeLessThan(1_000);
   expect(performance.now() - begin).toBeLessThan(2_000);

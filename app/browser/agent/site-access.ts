@@ -9,7 +9,7 @@ import type { SiteConsent } from "./site-consent.ts";
  * URL or origin that decides which site a page belongs to. about:blank and `blob:` pages belong to the site that created them. Empty for an
  * empty tab.
  */
-export async function addressOf({ id, tabs, page }: ChosenTab): Promise<string> {
+export async function pageSiteUrl({ id, tabs, page }: ChosenTab): Promise<string> {
   const url = tabs.state(id)?.url ?? "";
   if (url && url !== "about:blank" && !url.startsWith("blob:")) return url;
   const connection = await connectTo(page, "read");
@@ -20,7 +20,7 @@ export async function addressOf({ id, tabs, page }: ChosenTab): Promise<string> 
 
 /** Returns why the agent may not use the page, or null if it may. */
 export async function refusalOf(tab: ChosenTab, permit: SiteConsent["permitAgentSite"]): Promise<string | null> {
-  const url = await addressOf(tab);
+  const url = await pageSiteUrl(tab);
   const answer = url ? await permit(url) : { ok: true as const };
   if (!answer.ok) return answer.reason;
   // The person allowed the site of the previous page, not of a page loaded while the prompt was open.

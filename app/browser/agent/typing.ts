@@ -4,11 +4,29 @@ import { containsHidden } from "../../common/secret-masks.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { announceAgent } from "../form-input-script.ts";
 import { type ChosenTab, failure } from "./chosen-tab.ts";
-import { type Acting, askIfRisky, elementOf, isGiven, pressKey, refuse, refuseIfLost, report } from "./dispatch-input.ts";
+import {
+  type ActionContext,
+  askIfRisky,
+  assertTabUnchanged,
+  elementOf,
+  isGiven,
+  pressKey,
+  refuse,
+  report,
+} from "./dispatch-input.ts";
 import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
 import { on, type PageElement } from "./on-element.ts";
 import { clean } from "./page-content.ts";
-import { CHANGED, type ElementInfo, type Focus, focusedElement, infoOf, NO_WORDS, type Words, wordsOf } from "./page-element.ts";
+import {
+  CHANGED,
+  type ElementInfo,
+  type ElementText,
+  EMPTY_ELEMENT_TEXT,
+  type Focus,
+  focusedElement,
+  infoOf,
+  readElementText,
+} from "./page-element.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import { isForMessages, NO_NAME, type Risk, riskOf } from "./risk.ts";
 import { holdsTyped, showsTyped } from "./verify-typed-text.ts";
@@ -18,10 +36,10 @@ const MAX_TYPED = 5000;
 const SET_BY_VALUE = /^(?:date|time|datetime-local|month|week|color|range)$/;
 
 /** The agent's last input on each page, with the document's id. */
-export const lastActs = new WeakMap<ChosenTab["page"], { name: string; visit: number }>();
+export const lastInputs = new WeakMap<ChosenTab["page"], { name: string; visit: number }>();
 
 /** Returns the risk of pressing Enter in a field. */
-function riskOfEnter({ info, words }: { info: ElementInfo; words: Words }): Risk | null {
+function riskOfEnter({ info, words }: { info: ElementInfo; words: ElementText }): Risk | null {
   if (!info.editable) return riskOf(words.words, words);
   if (info.submit !== null) return riskOf(info.submit, { ...info, isButton: true });
   if (!info.manyLines && !isForMessages(info.label)) return null;
@@ -30,7 +48,7 @@ function riskOfEnter({ info, words }: { info: ElementInfo; words: Words }): Risk
 
 /** Enters text into a field. Returns a note for the result, or an empty string. */
 async function enterInto(
-  tab: Acting,
+  tab: ActionContext,
   element: PageElement,
   { type }: ElementInfo,
   text: string,
@@ -57,13 +75,13 @@ async function enterInto(
   }
   // A code editor's text can be selected only with its own shortcuts.
   if (isCode && clear) await pressKey(tab, parseKey("Control+a") as Key);
-  refuseIfLost(tab);
+  assertTabUnchanged(tab);
   // The page may change the field's type when it gets the focus.
   const reason = protectedFieldReason(await infoOf(connection, element));
   if (reason) refuse(reason);
   // The page may have moved the focus to another field or frame.
   if (!(await on<boolean>(connection, element, "isFocused"))) {
-    refuseIfLost(tab);
+    assertTabUnchanged(tab);
     refuse("That field does not keep the focus. Nothing was typed.");
   }
   await on(connection, element, "awaitInput");
@@ -87,12 +105,12 @@ async function enterInto(
 }
 
 /** Whether the agent has placed the caret in this field. Typing then continues there. */
-async function hasPlacedCaret(tab: Acting, element: PageElement): Promise<boolean> {
-  const last = lastActs.get(tab.page);
+async function hasPlacedCaret(tab: ActionContext, element: PageElement): Promise<boolean> {
+  const last = lastInputs.get(tab.page);
   return last?.visit === tab.visit && on<boolean>(tab.connection, element, "isPlaced", last.name);
 }
 
-export async function type(tab: Acting, { ref, text, clear, submit }: ToolArguments): Promise<ToolResult> {
+export async function type(tab: ActionContext, { ref, text, clear, submit }: ToolArguments): Promise<ToolResult> {
   if (typeof text !== "string" || !text) return failure("Nothing to type.");
   if (text.length > MAX_TYPED) return failure(`That is more than ${MAX_TYPED} characters. Type it in parts.`);
   if (containsHidden(text)) {
@@ -124,10 +142,10 @@ export async function type(tab: Acting, { ref, text, clear, submit }: ToolArgume
   const note = await enterInto(tab, element, info, text, clear === true, isPlaced);
   if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}`);
   try {
-    await askIfRisky(tab, riskOfEnter({ info, words: NO_WORDS }), element);
+    await askIfRisky(tab, riskOfEnter({ info, words: EMPTY_ELEMENT_TEXT }), element);
     // The focus may have moved while the prompt was open.
     if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
-    refuseIfLost(tab);
+    assertTabUnchanged(tab);
   } catch (error) {
     return failure(`Typed the text, but did not press Enter: ${(error as Error).message}`);
   }
@@ -135,7 +153,7 @@ export async function type(tab: Acting, { ref, text, clear, submit }: ToolArgume
   return report(tab, `Typed ${text.length} characters and pressed Enter.`);
 }
 
-export async function key(tab: Acting, { ref, key: name }: ToolArguments): Promise<ToolResult> {
+export async function key(tab: ActionContext, { ref, key: name }: ToolArguments): Promise<ToolResult> {
   const wanted = parseKey(name);
   if ("error" in wanted) return failure(wanted.error);
   // The clipboard may hold a password, which would be readable after a paste.
@@ -146,7 +164,7 @@ export async function key(tab: Acting, { ref, key: name }: ToolArguments): Promi
     if ((await infoOf(tab.connection, element)).isFrame)
       refuse("Keys go to what is inside a frame. Read the page and use a ref from there.");
     if (!(await on<boolean>(tab.connection, element, "focus"))) return focusedElement(tab.connection, tab.frames);
-    return { element, info: await infoOf(tab.connection, element), words: await wordsOf(tab.connection, element) };
+    return { element, info: await infoOf(tab.connection, element), words: await readElementText(tab.connection, element) };
   };
   let focus = await look();
   const reason = focus && changesText(wanted) ? protectedFieldReason(focus.info) : null;

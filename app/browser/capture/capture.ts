@@ -4,7 +4,7 @@ import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.j
 import { session, type WebContents } from "electron";
 import type { ToolArguments } from "../../tools/tool-server.ts";
 import { openHiddenWindow, refuseDownloads } from "../../window/hidden-window.ts";
-import { callOf } from "../page-script.ts";
+import { scriptCall } from "../page-script.ts";
 import { type CaptureRequest, MAX_DIMENSION, MEDIA_TYPES, normalizeCaptureRequest } from "./capture-request.ts";
 import SETTLE from "./page/settle.js?raw";
 
@@ -69,7 +69,7 @@ async function shoot(request: CaptureRequest): Promise<CaptureResult> {
     // The debugger can't be used before a first page has loaded.
     await load(BOOTSTRAP_PAGE);
     webContents.debugger.attach("1.3");
-    await dress(webContents, request);
+    await applyEmulation(webContents, request);
     await load(url);
     if (webContents.getURL().startsWith("data:")) throw new Error("The address opens no page: it may be a file to save.");
     const { clip, framed } = await frame(webContents, request);
@@ -93,7 +93,7 @@ const send = <Name extends keyof Commands>(
 ): Promise<Commands[Name]["returnType"]> => page.debugger.sendCommand(method, params);
 
 /** Sets theme and size before the page loads, so that it is never rendered with others. */
-async function dress(page: WebContents, request: CaptureRequest) {
+async function applyEmulation(page: WebContents, request: CaptureRequest) {
   const { colorScheme, height } = request;
   const features = [{ name: "prefers-color-scheme", value: colorScheme }];
   await send(page, "Emulation.setEmulatedMedia", { media: "screen", features });
@@ -131,7 +131,7 @@ async function run<Value>(page: WebContents, expression: string): Promise<Value>
 async function frame(page: WebContents, request: CaptureRequest): Promise<{ clip: Box; framed: CaptureResult["framed"] }> {
   const { selector, fullPage, width, height, padding, timeoutMs } = request;
   const settle = async (depth: number) => {
-    await run(page, callOf(SETTLE, ANIMATION_BUDGET_MS, depth));
+    await run(page, scriptCall(SETTLE, ANIMATION_BUDGET_MS, depth));
     await pause(QUIET_MS);
   };
   await settle(fullPage ? MAX_DIMENSION : 0);

@@ -78,7 +78,7 @@
     // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
     plain(editor.innerText.replaceAll("\u00a0", " ").replace(/^\d+\n/gm, ""));
   /** @returns {string} */
-  function wordsOf(/** @type {any} */ field) {
+  function fieldText(/** @type {any} */ field) {
     if (isTicked(field)) return field.checked ? "☑" : "☐";
     const editor = editorOf(field);
     if (editor) return linesOf(editor);
@@ -99,7 +99,7 @@
       ...(inner.shadowRoot ? fieldsIn(inner.shadowRoot) : []),
     ]);
   /** Identifies a field by its type, name and label, which stay the same after a reload. */
-  function callOf(/** @type {any} */ field) {
+  function fieldSignature(/** @type {any} */ field) {
     const { type, name, id, label } = world.velmoAbout(field);
     return JSON.stringify([field.localName, type, name, label || id, isTicked(field) ? field.value : ""]);
   }
@@ -109,11 +109,11 @@
    */
   let called = null;
   function alike(/** @type {string} */ call) {
-    called ??= fieldsIn(document).map((field) => ({ field, call: callOf(field) }));
+    called ??= fieldsIn(document).map((field) => ({ field, call: fieldSignature(field) }));
     return called.filter((one) => one.call === call).map(({ field }) => field);
   }
-  function placeOf(/** @type {any} */ field) {
-    const call = callOf(field);
+  function fieldKey(/** @type {any} */ field) {
+    const call = fieldSignature(field);
     return `${alike(call).indexOf(field)} ${call}`;
   }
   function fieldAt(/** @type {string} */ place) {
@@ -137,7 +137,8 @@
     addEventListener("beforeunload", world.velmoLook, true);
     for (const timer of due) clearTimeout(timer);
     // Check the fields before this key press or click takes effect: it may clear them, or change between agent and person.
-    if (type === "pointerdown" || /^(?:Enter|Escape|Tab)$/.test(key) || isAgent || (deletesIn && !isDeleting(event))) look();
+    if (type === "pointerdown" || /^(?:Enter|Escape|Tab)$/.test(key) || isAgent || (deletesIn && !isDeleting(event)))
+      checkFields();
     isAgent = Date.now() - announced < 1_000;
     announced = 0;
     // Some editors handle deletion themselves and emit no input event.
@@ -145,7 +146,7 @@
     // Wait until the page has handled the click and the caret has moved.
     if (type === "pointerdown" && !isAgent) setTimeout(enter);
     // Check again later: pages may clear or redraw fields with a delay.
-    due = (entries.size ? [50, 500, 3_000] : []).map((wait) => setTimeout(look, wait));
+    due = (entries.size ? [50, 500, 3_000] : []).map((wait) => setTimeout(checkFields, wait));
   }
   const isField = (/** @type {any} */ part) =>
     part?.isContentEditable ||
@@ -190,15 +191,15 @@
     }
     const isBegun = isFreeLine(field);
     // Some pages replace the field element on each key press.
-    if ([...typed.keys()].some((other) => !other.isConnected)) look();
-    if (!isAgent && !typed.size) setTimeout(look, 100);
+    if ([...typed.keys()].some((other) => !other.isConnected)) checkFields();
+    if (!isAgent && !typed.size) setTimeout(checkFields, 100);
     if (!isAgent && !typed.has(field)) {
       called = null;
-      typed.set(field, { old: wordsOf(field), place: entries.get(field)?.place ?? placeOf(field) });
+      typed.set(field, { old: fieldText(field), place: entries.get(field)?.place ?? fieldKey(field) });
     }
     setTimeout(() => {
       noteEnd(field, isBegun);
-      if (isAgent) look();
+      if (isAgent) checkFields();
     });
   }
   function choose(/** @type {Event} */ event) {
@@ -209,20 +210,20 @@
       called = null;
       for (const other of entries.keys())
         if (other.type === "radio" && other.name === field.name && !other.checked) entries.delete(other);
-      keep(field, { old: first(field), place: placeOf(field) });
+      keep(field, { old: first(field), place: fieldKey(field) });
     }
-    look();
+    checkFields();
   }
   function submit(/** @type {any} */ { isTrusted, target }) {
     if (!isTrusted || isAgent) return;
-    look();
+    checkFields();
     for (const [field, entry] of entries) if (field.form === target) entry.byPerson = true;
-    look();
+    checkFields();
   }
   function keep(/** @type {any} */ field, /** @type {{ old: string, place: string }} */ before) {
     if (field.matches(SOON_AGAIN)) return;
     const known = entries.get(field) ?? { id: ++count, ...before };
-    const words = wordsOf(field);
+    const words = fieldText(field);
     if (!["", known.old].includes(words))
       entries.set(field, { ...known, field, at: Date.now(), about: world.velmoAbout(field), words, byPerson: false });
     else if (deletesIn === field) entries.delete(field);
@@ -233,12 +234,12 @@
     return now.includes(words) || (signsOf(words) !== "" && signsOf(now).includes(signsOf(words)));
   }
   /** Compares all fields with their recorded text and reports changes to Velmo. */
-  function look() {
+  function checkFields() {
     called = null;
     for (const [field, before] of typed) keep(field, before);
     typed.clear();
     for (const [field, entry] of entries) {
-      const now = wordsOf(field);
+      const now = fieldText(field);
       const isEmptied = ["", entry.old].includes(now);
       // The editor may have scrolled and now render other lines.
       const isScrolled = isPart(field) && !isAgent && !isEmptied;
@@ -253,7 +254,7 @@
     // The text may be back: the page replaced the field element, or restored the text after a failed submit.
     gone = gone.slice(-MAX_GONE).filter((entry) => {
       const field = entry.field.isConnected ? entry.field : fieldAt(entry.place);
-      if (!field || !holds(wordsOf(field), entry.words)) return true;
+      if (!field || !holds(fieldText(field), entry.words)) return true;
       if (!entries.has(field)) entries.set(field, { ...entry, field, id: ++count, byPerson: false });
       return false;
     });
@@ -291,7 +292,7 @@
     addEventListener("submit", submit, true);
     addEventListener("focusout", leave, true);
   }
-  world.velmoLook = () => look();
+  world.velmoLook = () => checkFields();
   listen();
   // `document.open()`, which some editors use, removes all listeners. Add them again.
   new MutationObserver(listen).observe(document, { childList: true });
@@ -299,14 +300,14 @@
   world.velmoAgent = (/** @type {string} */ how) => {
     // Attribute all changes so far to the previous actor.
     for (const timer of due) clearTimeout(timer);
-    look();
+    checkFields();
     announced = how === "writes" ? 0 : Date.now();
     isAgent = true;
     deletesIn = null;
   };
 
   function put(/** @type {any} */ field, /** @type {string} */ words) {
-    if (isTicked(field)) return wordsOf(field) === words || field.click();
+    if (isTicked(field)) return fieldText(field) === words || field.click();
     if (!field.isContentEditable) {
       field.value = words;
       for (const name of ["input", "change"]) field.dispatchEvent(new Event(name, { bubbles: true, composed: true }));
@@ -321,13 +322,13 @@
    * restore swaps it back.
    */
   world.velmoPutBack = (/** @type {(Entry & { frame: string })[]} */ kept) => {
-    look();
-    setTimeout(look);
+    checkFields();
+    setTimeout(checkFields);
     return kept.flatMap(({ frame, place, words }, at) => {
       called = null;
       const field = frame === frameAddress() && fieldAt(place);
       if (!field || isPart(field)) return [];
-      const now = wordsOf(field);
+      const now = fieldText(field);
       const own = entries.get(field);
       const old = own?.old ?? (field.isContentEditable ? "" : first(field));
       if (!["", old].includes(now) && !words.includes(now))

@@ -22,7 +22,7 @@ export type MainProcess = {
  * Parses a main process file. All paths use forward slashes. `mainDir` is the folder of the file, `appDir` the folder of `package.json`.
  */
 export function readMainProcess(source: string, { appDir, mainDir }: { appDir: string; mainDir: string }): MainProcess {
-  const textOf = ({ from, to }: Node) => source.slice(from, to);
+  const sourceText = ({ from, to }: Node) => source.slice(from, to);
   const names = new Map<string, Node | null>();
   const calls: { method: string; argument: Node }[] = [];
   let code = "";
@@ -34,10 +34,11 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
         read = node.to;
       } else if (name === "VariableDefinition") {
         // Only constants that are defined once have a known value.
-        const isConstant = node.prevSibling?.name === "const" && node.nextSibling?.name === "Equals" && !names.has(textOf(node));
-        names.set(textOf(node), isConstant ? node.nextSibling!.nextSibling : null);
+        const isConstant =
+          node.prevSibling?.name === "const" && node.nextSibling?.name === "Equals" && !names.has(sourceText(node));
+        names.set(sourceText(node), isConstant ? node.nextSibling!.nextSibling : null);
       } else if (name === "CallExpression") {
-        const method = /\.(loadURL|loadFile)$/.exec(textOf(node.firstChild!))?.[1];
+        const method = /\.(loadURL|loadFile)$/.exec(sourceText(node.firstChild!))?.[1];
         const argument = node.getChild("ArgList")?.firstChild?.nextSibling;
         if (method && argument) calls.push({ method, argument });
       }
@@ -45,73 +46,73 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
   });
   code += source.slice(read);
 
-  const settled = (node: Node) => {
-    const values = valuesOf(node);
+  const singleValue = (node: Node) => {
+    const values = possibleValues(node);
     return values.length === 1 ? values[0]! : UNKNOWN;
   };
 
   /** Evaluates a condition for the packaged app. Null if it's only known at run time. */
-  function truthOf(node: Node): boolean | null {
+  function conditionValue(node: Node): boolean | null {
     const parts = childrenOf(node);
-    if (node.name === "MemberExpression") return /(?:^|\.)app\.isPackaged$/.test(textOf(node)) || null;
-    if (node.name === "ParenthesizedExpression") return truthOf(parts[1]!);
-    if (node.name === "UnaryExpression" && textOf(parts[0]!) === "!") {
-      const truth = truthOf(parts[1]!);
+    if (node.name === "MemberExpression") return /(?:^|\.)app\.isPackaged$/.test(sourceText(node)) || null;
+    if (node.name === "ParenthesizedExpression") return conditionValue(parts[1]!);
+    if (node.name === "UnaryExpression" && sourceText(parts[0]!) === "!") {
+      const truth = conditionValue(parts[1]!);
       return truth === null ? null : !truth;
     }
-    if (node.name === "BinaryExpression" && textOf(parts[1]!) === "&&") {
-      return [parts[0]!, parts[2]!].some((part) => truthOf(part) === false) ? false : null;
+    if (node.name === "BinaryExpression" && sourceText(parts[1]!) === "&&") {
+      return [parts[0]!, parts[2]!].some((part) => conditionValue(part) === false) ? false : null;
     }
-    const value = node.name === "VariableName" ? names.get(textOf(node)) : null;
-    return value && value.to < node.from ? truthOf(value) : null;
+    const value = node.name === "VariableName" ? names.get(sourceText(node)) : null;
+    return value && value.to < node.from ? conditionValue(value) : null;
   }
 
   /** Whether the code is in a branch that runs only during development. */
-  function isSkipped(node: Node): boolean {
+  function isDevelopmentOnly(node: Node): boolean {
     const { parent } = node;
     if (!parent) return false;
     const isIf = parent.name === "IfStatement";
     if (isIf || parent.name === "ConditionalExpression") {
       const parts = childrenOf(parent);
-      const truth = truthOf(parts[isIf ? 1 : 0]!);
+      const truth = conditionValue(parts[isIf ? 1 : 0]!);
       if (truth !== null && parts[truth ? 4 : 2]?.from === node.from) return true;
     }
-    return isSkipped(parent);
+    return isDevelopmentOnly(parent);
   }
 
   /** Returns all values that the expression can have in the packaged app. */
-  function valuesOf(node: Node): string[] {
+  function possibleValues(node: Node): string[] {
     const parts = childrenOf(node);
     switch (node.name) {
       case "String":
-        return [unquoted(textOf(node))];
+        return [unquoted(sourceText(node))];
       case "ParenthesizedExpression":
-        return valuesOf(parts[1]!);
+        return possibleValues(parts[1]!);
       case "VariableName": {
-        const name = textOf(node);
+        const name = sourceText(node);
         // ES modules define `__dirname` themselves, from `import.meta.url`.
         if (name === "__dirname") return [mainDir];
         const value = names.get(name);
         // Only earlier definitions, to prevent infinite recursion.
-        return value && value.to < node.from ? valuesOf(value) : [UNKNOWN];
+        return value && value.to < node.from ? possibleValues(value) : [UNKNOWN];
       }
       case "MemberExpression":
-        return [textOf(node) === "import.meta.dirname" ? mainDir : UNKNOWN];
+        return [sourceText(node) === "import.meta.dirname" ? mainDir : UNKNOWN];
       case "CallExpression": {
-        const called = textOf(parts[0]!);
+        const called = sourceText(parts[0]!);
         if (called === "app.getAppPath") return [appDir];
         if (!JOINS.test(called)) return [UNKNOWN];
         const given = childrenOf(parts[1]!).filter(({ name }) => !["(", ",", ")"].includes(name));
-        return [posix.join(...given.map(settled))];
+        return [posix.join(...given.map(singleValue))];
       }
       case "TemplateString":
         return [fromTemplate(node, parts)];
       case "ConditionalExpression":
-        return [parts[2]!, parts[4]!].filter((branch) => !isSkipped(branch)).flatMap(valuesOf);
+        return [parts[2]!, parts[4]!].filter((branch) => !isDevelopmentOnly(branch)).flatMap(possibleValues);
       case "BinaryExpression": {
         const [left, operator, right] = parts;
-        if (operator?.name === "LogicOp") return [left!, right!].flatMap(valuesOf);
-        return [textOf(operator!) === "+" ? settled(left!) + settled(right!) : UNKNOWN];
+        if (operator?.name === "LogicOp") return [left!, right!].flatMap(possibleValues);
+        return [sourceText(operator!) === "+" ? singleValue(left!) + singleValue(right!) : UNKNOWN];
       }
     }
     return [UNKNOWN];
@@ -121,17 +122,18 @@ export function readMainProcess(source: string, { appDir, mainDir }: { appDir: s
     let text = "";
     let at = node.from + 1;
     for (const part of parts.filter(({ name }) => name === "Interpolation")) {
-      text += source.slice(at, part.from) + settled(childrenOf(part)[1]!);
+      text += source.slice(at, part.from) + singleValue(childrenOf(part)[1]!);
       at = part.to;
     }
     return text + source.slice(at, node.to - 1);
   }
 
-  const packaged = calls.filter(({ argument }) => !isSkipped(argument));
+  const packaged = calls.filter(({ argument }) => !isDevelopmentOnly(argument));
   const loaded = packaged.flatMap(({ method, argument }) =>
-    valuesOf(argument).map((text): Loaded => {
-      const isFile = method === "loadFile" || /^file:/i.test(text) || (text === UNKNOWN && textOf(argument).includes("file:"));
-      return isFile ? { page: pageOf(text, appDir) } : { address: text === UNKNOWN ? null : text };
+    possibleValues(argument).map((text): Loaded => {
+      const isFile =
+        method === "loadFile" || /^file:/i.test(text) || (text === UNKNOWN && sourceText(argument).includes("file:"));
+      return isFile ? { page: pagePath(text, appDir) } : { address: text === UNKNOWN ? null : text };
     }),
   );
   return { code, loaded };
@@ -146,7 +148,7 @@ function childrenOf(node: Node): Node[] {
 const unquoted = (text: string) => text.slice(1, -1).replace(/\\(.)/gs, "$1");
 
 /** Converts a path or `file:` URL to a path. */
-function pageOf(text: string, appDir: string): string | null {
+function pagePath(text: string, appDir: string): string | null {
   const path = text
     .replace(/[?#].*$/s, "")
     .replace(/^file:\/*(?=[a-z]:)/i, "")

@@ -7,7 +7,7 @@ import { readText } from "../../common/read-text.ts";
 import { moveTo, sizeOf } from "../artifacts.ts";
 import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild } from "../build-context.ts";
 import type { BuildArtifact, BuildRequest, GameTarget } from "../types.ts";
-import { EXPORTS, type GodotExport, godotRecipe, usualTargets } from "./recipe.ts";
+import { defaultTargets, EXPORTS, type GodotExport, godotRecipe } from "./recipe.ts";
 import { TURNED_ON, withMacTextures } from "./settings.ts";
 
 const PLACES: Readonly<Record<GameTarget, string>> = { web: "the web", windows: "Windows", macos: "macOS", linux: "Linux" };
@@ -16,7 +16,7 @@ export const gameBuild: KindOfBuild = {
   hint: "A game build needs a Godot project (project.godot) in this folder.",
   reason: (appName) => `To export the game ${appName}.`,
   spaceNeeded: () => 2e9,
-  plan(dir, _target, { targets = usualTargets() }: BuildRequest) {
+  plan(dir, _target, { targets = defaultTargets() }: BuildRequest) {
     const { steps, writePresets } = godotRecipe(dir, "", targets);
     return {
       what: `a game for ${targets.map((target) => PLACES[target]).join(" and ")}`,
@@ -71,7 +71,7 @@ async function prepare({ dir, request, env, scratch, warn }: BuildWork): Promise
           checks.push({ ok: false, what: `${one.name}: expected ${one.place ?? one.usual}, but it is not there` });
           continue;
         }
-        const path = await putInPlace(dir, one, names);
+        const path = await moveExport(dir, one, names);
         if (one.wanted && path !== one.place) {
           const why = one.place
             ? `at ${one.wanted} it would replace files that Velmo did not export`
@@ -90,10 +90,10 @@ async function prepare({ dir, request, env, scratch, warn }: BuildWork): Promise
 }
 
 const IGNORED = "dist/.gdignore";
-/** Record of exported files outside `EXPORTS`: project path → state (see `stateOf`). Shows whether the person has changed a file since. */
+/** Record of exported files outside `EXPORTS`: project path → state (see `fileState`). Shows whether the person has changed a file since. */
 const NOTE = `${EXPORTS}/.exports.json`;
 
-const stateOf = (path: string) => {
+const fileState = (path: string) => {
   const stats = lstatSync(path, { throwIfNoEntry: false });
   return stats && [stats.mtimeMs, stats.size, stats.ino].join();
 };
@@ -109,10 +109,10 @@ function leadsThroughLink(dir: string, path: string): boolean {
  * Moves the exported files to the preset's path, or to the default path if they would overwrite files that aren't exports. Returns the
  * path.
  */
-async function putInPlace(dir: string, { made, place, usual }: GodotExport, names: string[]): Promise<string> {
+async function moveExport(dir: string, { made, place, usual }: GodotExport, names: string[]): Promise<string> {
   const noted = (readJson(join(dir, NOTE)) ?? {}) as Record<string, string>;
   const isFree = (path: string) => {
-    const state = stateOf(join(dir, path));
+    const state = fileState(join(dir, path));
     return !leadsThroughLink(dir, path) && (!state || state === noted[path] || path.startsWith(`${EXPORTS}/`));
   };
   const beside = (path: string, name: string) => posix.join(posix.dirname(path), name);
@@ -120,7 +120,7 @@ async function putInPlace(dir: string, { made, place, usual }: GodotExport, name
   for (const name of names) {
     const to = beside(path, name);
     await moveTo(join(dir, to), join(dirname(made), name));
-    if (!to.startsWith(`${EXPORTS}/`)) noted[to] = stateOf(join(dir, to))!;
+    if (!to.startsWith(`${EXPORTS}/`)) noted[to] = fileState(join(dir, to))!;
   }
   writeFileAtomic(join(dir, NOTE), JSON.stringify(noted));
   return path;

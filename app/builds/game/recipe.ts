@@ -24,7 +24,7 @@ export type GodotRecipe = Pick<BuildRecipe, "steps"> & {
 };
 
 /** Default targets: the web and the current operating system. */
-export function usualTargets(platform = process.platform): GameTarget[] {
+export function defaultTargets(platform = process.platform): GameTarget[] {
   return ["web", platform === "win32" ? "windows" : platform === "darwin" ? "macos" : "linux"];
 }
 
@@ -35,13 +35,13 @@ const isFor = (preset: Preset, target: GameTarget) => preset.platform.split("/")
  * Returns the preset's export path inside the project. Null for paths outside the project or in hidden folders: a downloaded project could
  * otherwise overwrite any file (path traversal).
  */
-function ownPlace(exportPath: string): string | null {
+function safeExportPath(exportPath: string): string | null {
   const path = posix.normalize(exportPath.replaceAll("\\", "/")).replace(/^\/+/, "");
   return path.includes("/") && !/:|(?:^|\/)\.|\/$/.test(path) ? path : null;
 }
 
 /** Lists the steps that export a game to `output`. Also used for the plan in the approval prompt, so it changes no file. */
-export function godotRecipe(dir: string, output: string, targets: readonly GameTarget[] = usualTargets()): GodotRecipe {
+export function godotRecipe(dir: string, output: string, targets: readonly GameTarget[] = defaultTargets()): GodotRecipe {
   const { name: appName } = appIdentity(dir);
   const own = parsePresets(readText(join(dir, "export_presets.cfg")));
   const writePresets = own.length ? null : godotPresetsFile(targets, appName);
@@ -50,7 +50,7 @@ export function godotRecipe(dir: string, output: string, targets: readonly GameT
     const target = targets.find((wanted) => isFor(preset, wanted));
     if (!target) return [];
     const { name, exportPath: wanted } = preset;
-    const place = ownPlace(wanted);
+    const place = safeExportPath(wanted);
     const file = place ? posix.basename(place) : PLATFORMS[target].file(fileBase(appName));
     const usual = `${EXPORTS}/${fileBase(name).toLowerCase()}/${file}`;
     return [{ name, target, wanted, place, usual, made: join(output, String(index), file) }];

@@ -17,14 +17,14 @@ type Collaborators = {
 };
 
 type Choice = "use" | "copy" | "new" | "backup";
-type Words = { message: string; detail: string; choices: Partial<Record<Choice, string>> };
+type PromptTexts = { message: string; detail: string; choices: Partial<Record<Choice, string>> };
 
 const NEEDED = "Phones and Google Play take an update only with the key of the version before it.";
 const STAYS = "The key that is replaced is kept in .velmo/keys.";
 const RESTORE = { copy: "Bring it back", backup: "Restore from a backup…" };
 
 /** Prompt for using the key of another project. A project can claim to be any app, and its scripts can read the key that it gets. */
-const forAnotherProject = ({ trouble, dir }: KeyQuestion, { app, folder }: KeyOwner): Words => ({
+const forAnotherProject = ({ trouble, dir }: KeyQuestion, { app, folder }: KeyOwner): PromptTexts => ({
   message: `Is this the same app as ${quoted(app)}?`,
   detail: [
     ...(sameFolder(folder, dir)
@@ -40,12 +40,12 @@ const forAnotherProject = ({ trouble, dir }: KeyQuestion, { app, folder }: KeyOw
   },
 });
 
-function wordsFor(question: KeyQuestion): Words {
+function promptTexts(question: KeyQuestion): PromptTexts {
   const { trouble, owner, hasCopy } = question;
   const app = quoted(hasCopy && owner ? owner.app : question.appName);
   // A person who started from a template never had its author's key.
   const started = owner?.isHere ? "" : " If you started from somebody else’s project, make your own key.";
-  const words: Record<KeyTrouble, Words> = {
+  const words: Record<KeyTrouble, PromptTexts> = {
     gone: {
       message: `Bring back the key that signs ${app}?`,
       detail: `It is not in the project’s folder. ${NEEDED} Make a new one only if nobody has installed this app yet.${started}`,
@@ -81,7 +81,7 @@ function wordsFor(question: KeyQuestion): Words {
   return isElsewhere ? forAnotherProject(question, owner) : words[trouble];
 }
 
-function whyNoBackup(file: string) {
+function backupError(file: string) {
   try {
     readBackup(file);
     return "";
@@ -108,7 +108,7 @@ export function createKeyQuestions({ askOneAtATime, chooseBackup, askPassphrase,
 
   /** Returns null if the person declined or the build was stopped. */
   return async function askAboutKey(question: KeyQuestion, signal?: AbortSignal): Promise<KeyAnswer | null> {
-    const { message, detail, choices } = wordsFor(question);
+    const { message, detail, choices } = promptTexts(question);
     const unneeded = question.hasCopy ? "backup" : "copy";
     const offered = (Object.keys(choices) as Choice[]).filter((choice) => choice !== unneeded);
     let problem = "";
@@ -131,7 +131,7 @@ export function createKeyQuestions({ askOneAtATime, chooseBackup, askPassphrase,
       if (choice !== "backup") return choice;
       // If no backup is found, the prompt appears again with all choices.
       const backup = await chooseBackup();
-      problem = backup ? whyNoBackup(backup) : "";
+      problem = backup ? backupError(backup) : "";
       const restored = backup && !problem ? await openChosen(backup, signal) : null;
       if (restored) return restored;
     }

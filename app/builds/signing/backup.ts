@@ -32,7 +32,7 @@ export function newPassphrase(random: (size: number) => Uint8Array = randomBytes
 type Using = { secrets: KeySecrets | null; env: NodeJS.ProcessEnv };
 
 /** Returns the project's signing key, from the project or from this computer's copy. Throws a message for the person. */
-async function soundKey(dir: string, { copies, ...using }: Using & { copies: KeyCopies }): Promise<KeyPair> {
+async function findWorkingKey(dir: string, { copies, ...using }: Using & { copies: KeyCopies }): Promise<KeyPair> {
   const paths = keyPaths(dir);
   const found = await openKey(paths, using);
   const signer = copies.signerOf(dir);
@@ -53,7 +53,7 @@ export async function exportKey(dir: string, target: string, passphrase: unknown
   if (typeof passphrase !== "string" || passphrase.length < MIN_PASSPHRASE) {
     throw new Error(`Choose a passphrase of at least ${MIN_PASSPHRASE} characters.`);
   }
-  const { p12, password } = await soundKey(dir, using);
+  const { p12, password } = await findWorkingKey(dir, using);
   const salt = randomBytes(16);
   const iv = randomBytes(12);
   const header = {
@@ -93,7 +93,7 @@ export function readBackup(source: string) {
  * Variants of the typed passphrase to try: as typed, trimmed, and in the format of `newPassphrase`. People copy spaces and omit hyphens or
  * capitals.
  */
-function readingsOf(passphrase: string): Set<string> {
+function passphraseVariants(passphrase: string): Set<string> {
   const groups = passphrase
     .replace(/[^a-z\d]/gi, "")
     .toUpperCase()
@@ -117,7 +117,7 @@ async function unseal(backup: ReturnType<typeof readBackup>, passphrase: string)
 /** Decrypts a backup and checks that its key works. Throws a message for the person. */
 export async function openBackup(source: string, passphrase: string, env: NodeJS.ProcessEnv): Promise<KeyPair> {
   const backup = readBackup(source);
-  for (const reading of readingsOf(passphrase)) {
+  for (const reading of passphraseVariants(passphrase)) {
     const pair = await unseal(backup, reading).catch(() => null);
     if (!pair) continue;
     if (await opens(pair, env)) return pair;

@@ -63,7 +63,7 @@ type Options = {
   ask?: (question: KeyQuestion) => Promise<KeyAnswer | null>;
 };
 
-const WHY: Record<Exclude<KeyTrouble, "unreadable">, string> = {
+const TROUBLE_TEXTS: Record<Exclude<KeyTrouble, "unreadable">, string> = {
   gone: "The upload key that this app was signed with is no longer in .velmo/keys, and Google Play and phones take no update without it.",
   another: "The upload key in .velmo/keys is not the one that this app was signed with before.",
   tracked: "The upload key in .velmo/keys lies in Git with a password that everybody can read.",
@@ -102,7 +102,8 @@ export async function ensureUploadKey(dir: string, options: Options): Promise<Up
     const trouble = key ? await troubleWith(key, other) : found ? "unreadable" : "gone";
     if (!trouble) return adopt(key!);
 
-    const sentence = found instanceof Unreadable ? found.message : `${WHY[trouble as keyof typeof WHY]} ${ASK_AGAIN}`;
+    const sentence =
+      found instanceof Unreadable ? found.message : `${TROUBLE_TEXTS[trouble as keyof typeof TROUBLE_TEXTS]} ${ASK_AGAIN}`;
     const earlier = trouble === "replaced" ? copies.replacedBy(key!.sha256) : other;
     const owner = earlier ? copies.ownerOf(earlier, dir, packages) : null;
     const copy = earlier && owner ? await copies.read(earlier, { secrets, env }) : null;

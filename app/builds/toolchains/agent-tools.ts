@@ -116,10 +116,12 @@ export function createToolchainTools(collaborators: Collaborators) {
     if (!isList) return failure("toolchains must be a list of names from velmo_toolchains_list.");
     const { signal = currentSignal() } = options;
     // Return immediately if everything is installed, without waiting in the queue.
-    const ready = await whenReady(toolchains);
+    const ready = await resultWithoutInstall(toolchains);
     if (ready) return ready;
     const turn = inQueue("install", async () =>
-      signal?.aborted ? failure(STOPPED) : ((await whenReady(toolchains)) ?? installAsked(toolchains, { ...options, signal })),
+      signal?.aborted
+        ? failure(STOPPED)
+        : ((await resultWithoutInstall(toolchains)) ?? installAsked(toolchains, { ...options, signal })),
     );
     if (!signal) return turn;
     let stop = () => {};
@@ -132,7 +134,7 @@ export function createToolchainTools(collaborators: Collaborators) {
   }
 
   /** Returns a result if there is nothing to install or the installation is impossible. Otherwise null. */
-  async function whenReady(names: string[]): Promise<Ensured | null> {
+  async function resultWithoutInstall(names: string[]): Promise<Ensured | null> {
     const tools = await installer();
     let plan: InstallPlan;
     try {

@@ -60,7 +60,7 @@ const tableOf = (check: (value: unknown) => boolean) => (value: unknown) =>
 const archives = ({ toolchains }: Catalog) =>
   Object.values(toolchains).flatMap(({ downloads }) => Object.values(downloads).flatMap((one) => [one, ...(one.extras ?? [])]));
 /** Host and first path segment of a URL. On shared hosts such as GitHub, this is the vendor's account. */
-const placeOf = (url: string) => /^https:\/\/[^/?#]+\/[^/?#]+\//.exec(new URL(url).href)?.[0];
+const vendorPrefix = (url: string) => /^https:\/\/[^/?#]+\/[^/?#]+\//.exec(new URL(url).href)?.[0];
 const namesIn = ({ toolchains }: Catalog, table: "bins" | "env") =>
   Object.values(toolchains).flatMap((toolchain) => Object.keys(toolchain[table]));
 
@@ -123,8 +123,9 @@ export function validateManifest(value: unknown, { shipped, loopback = false }: 
   }
   if (!shipped) return catalog;
 
-  const places = new Set(archives(shipped).map(({ url }) => placeOf(url)));
-  for (const { url } of archives(catalog)) demand(!url.startsWith("https:") || places.has(placeOf(url)), `${url} is a new place`);
+  const places = new Set(archives(shipped).map(({ url }) => vendorPrefix(url)));
+  for (const { url } of archives(catalog))
+    demand(!url.startsWith("https:") || places.has(vendorPrefix(url)), `${url} is a new place`);
   for (const table of ["bins", "env"] as const) {
     const known = namesIn(shipped, table);
     for (const name of namesIn(catalog, table)) demand(known.includes(name), `${name} is a new name`);

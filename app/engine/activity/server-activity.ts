@@ -12,7 +12,7 @@ const LOST = "The connection was lost; it may still be running on the server.";
 type Ending = { code?: number | null; signal?: string | null; timedOut?: boolean; lost?: boolean; error?: unknown };
 
 export function createServerWork({ feed, turns, now, sessionForRemote }: Collaborators) {
-  const whose = () => ({ sessionId: sessionForRemote(), directory: null, source: "ssh" });
+  const entryOwner = () => ({ sessionId: sessionForRemote(), directory: null, source: "ssh" });
   const nameOf = (host: Host) => bounded(host.name, 80);
 
   return {
@@ -22,7 +22,7 @@ export function createServerWork({ feed, turns, now, sessionForRemote }: Collabo
       feed.entry({
         kind: "connection",
         id: `ssh:${host.id}`,
-        ...whose(),
+        ...entryOwner(),
         target: "ssh",
         name: nameOf(host),
         detail: bounded(detail, 300),
@@ -40,7 +40,7 @@ export function createServerWork({ feed, turns, now, sessionForRemote }: Collabo
       deletions?: number;
     }) {
       const { host, op, path, ok, error, additions, deletions } = report;
-      const owner = whose();
+      const owner = entryOwner();
       feed.entry({
         kind: "file",
         id: feed.newId("sshfile"),
@@ -66,7 +66,7 @@ export function createServerWork({ feed, turns, now, sessionForRemote }: Collabo
       const entry = {
         kind: "command",
         id: feed.newId("sshexec"),
-        ...whose(),
+        ...entryOwner(),
         host: nameOf(host),
         command: shown,
         label: firstText(cwd) ? `in ${bounded(cwd, 200)}` : "",

@@ -36,7 +36,7 @@ function labelOf({ tool, title, input }: ToolCall): string {
 }
 
 /** Returns the call's entry, and the counter of the turn's summary that it increases. */
-export function stepOf(call: ToolCall): { step: Step; counts?: keyof TurnSummary | undefined } {
+export function toolCallEntry(call: ToolCall): { step: Step; counts?: keyof TurnSummary | undefined } {
   const { tool, status, input, metadata, error, stopped, startedAt, durationMs } = call;
   const failed = stopped ? "stopped" : "failed";
   const ended = status !== "running";

@@ -5,7 +5,7 @@ import { toolCallErrorText, wasRefused, wasStopped } from "../../bridge/tool-cal
 import type { Feed } from "./feed.ts";
 import { bounded, type Fields, fieldsOf, firstText, numberOf } from "./fields.ts";
 import { outputDelta } from "./output-delta.ts";
-import { stepOf } from "./tool-call-entry.ts";
+import { toolCallEntry } from "./tool-call-entry.ts";
 import type { TurnEntries } from "./turns.ts";
 
 const IGNORED_TOOLS = new Set(["todowrite", "todoread"]);
@@ -47,7 +47,7 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
     for (const oldest of [...map.keys()].slice(0, map.size - CALLS_KEPT)) map.delete(oldest);
   }
 
-  function tellOutput(id: string, call: Call, output: unknown) {
+  function sendNewOutput(id: string, call: Call, output: unknown) {
     if (typeof output !== "string") return;
     const text = output.replace(ENGINE_NOTE, "\n$1");
     const added = outputDelta(call.output, text);
@@ -56,7 +56,7 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
   }
 
   /** Updates a running command's entry when it starts or stops waiting for permission. */
-  function tellWaiting(call: Call, startedAt: number | null, awaitingApproval: boolean) {
+  function updateApprovalState(call: Call, startedAt: number | null, awaitingApproval: boolean) {
     if (call.command?.status !== "running") return;
     call.command = { ...call.command, startedAt, awaitingApproval };
     feed.entry(call.command);
@@ -97,7 +97,7 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       const error = status === "error" ? bounded(toolCallErrorText(failure), 1000) : undefined;
       const stopped = error !== undefined && (wasRefused(failure) || wasStopped(failure));
       const metadata = fieldsOf(state.metadata);
-      const { step, counts } = stepOf({
+      const { step, counts } = toolCallEntry({
         tool,
         status,
         metadata,
@@ -115,9 +115,9 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       const entry = { ...step, id, sessionId, directory, source: "engine" };
       const output = metadata.output ?? state.output;
       if (entry.kind === "command") call.command = entry;
-      if (entry.kind === "command" && before && !hadEnded) tellOutput(id, call, output);
+      if (entry.kind === "command" && before && !hadEnded) sendNewOutput(id, call, output);
       if (status !== before || status !== "running") feed.entry(entry);
-      if (entry.kind === "command" && !before) tellOutput(id, call, output);
+      if (entry.kind === "command" && !before) sendNewOutput(id, call, output);
       if (!hadEnded && counts) turns.count(sessionId, counts);
       // A call that the person stopped or rejected isn't an error; its own entry shows what happened.
       if (error !== undefined && !stopped) {
@@ -135,7 +135,7 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       if (!name) return;
       questions.set(permissionId, name);
       const call = calls.get(parts.get(name) ?? "");
-      if (call) tellWaiting(call, null, true);
+      if (call) updateApprovalState(call, null, true);
     },
 
     replied(permissionId: string, reply: unknown) {
@@ -146,7 +146,7 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       if (!call || waits(name)) return;
       if (reply === "reject") call.refused = true;
       else call.approvedAt = now();
-      tellWaiting(call, call.refused ? null : call.approvedAt, false);
+      updateApprovalState(call, call.refused ? null : call.approvedAt, false);
     },
 
     /** Forgets all calls after the engine stopped. */

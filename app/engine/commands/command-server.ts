@@ -6,7 +6,7 @@ import { type CommandRequest, type Commands, refusal } from "./commands.ts";
 
 const MAX = 2_000_000;
 /** Interval in ms for keep-alive bytes, so that a command without output isn't taken for a lost connection. */
-const STILL_HERE = 20_000;
+const KEEP_ALIVE_INTERVAL = 20_000;
 
 export async function startCommandServer(commands: Pick<Commands, "run">) {
   const key = randomBytes(24).toString("hex");
@@ -25,7 +25,7 @@ export async function startCommandServer(commands: Pick<Commands, "run">) {
     // Stop the command when the engine disconnects: nobody would read the result.
     response.once("close", () => stop.abort());
     response.writeHead(200, { "content-type": "application/json" });
-    const beat = setInterval(() => response.write(" "), STILL_HERE);
+    const beat = setInterval(() => response.write(" "), KEEP_ALIVE_INTERVAL);
     const result = await commands.run(asked, stop.signal).catch((error: Error) => refusal(error.message, 127));
     clearInterval(beat);
     running.delete(name);

@@ -42,15 +42,15 @@ export type CommandRun = {
  * Environment variables that commands don't get: some change what a plain command does (`BASH_ENV`, `GREP_OPTIONS`), others belong to the
  * application.
  */
-const NOT_FOR_COMMANDS =
+const BLOCKED_VARIABLES =
   /^(?:OPENCODE_|VELMO_|BASH_FUNC_|GREP_|(?:BASH_ENV|ENV|CDPATH|GLOBIGNORE|SHELLOPTS|BASHOPTS|POSIXLY_CORRECT)$)/;
 /** Disables the Gradle daemon: several tasks would share it, so it couldn't be ended with one of them. */
-const OWN_BUILDS = "-Dorg.gradle.daemon=false";
+const NO_GRADLE_DAEMON = "-Dorg.gradle.daemon=false";
 const NO_POSIX_SHELL =
   "Windows’ own shell ran this, which knows no POSIX commands. Git for Windows brings a shell that does: the person gets it at https://git-scm.com/downloads.";
 const MAX_KEPT = 4_000_000;
 const SHOW_EVERY = 250;
-const LAST_WORDS_MS = 300;
+const OUTPUT_FLUSH_MS = 300;
 
 type Collaborators = {
   /** Receives the output so far of a running command. */
@@ -60,20 +60,20 @@ type Collaborators = {
 };
 
 export function createCommands({ onOutput = () => {}, onRun = () => {}, env = envForPrograms() }: Collaborators = {}) {
-  const book = createProcessRegistry();
+  const processRegistry = createProcessRegistry();
   /** Allowed commands that haven't run yet, each with the paths that it writes, or null if these are unknown. */
   const allowed = new Map<string, string[] | null>();
   const keyOf = ({ session, call, command }: CommandCall) => JSON.stringify([session, call, command]);
 
   function environment(): NodeJS.ProcessEnv {
-    const kept = Object.entries(env).filter(([name]) => !NOT_FOR_COMMANDS.test(name));
+    const kept = Object.entries(env).filter(([name]) => !BLOCKED_VARIABLES.test(name));
     const [name, path] = kept.find(([name]) => (process.platform === "win32" ? name.toUpperCase() : name) === "PATH") ?? ["PATH"];
     return {
       ...Object.fromEntries(kept),
       // Only absolute folders: with a relative one, a program in the project folder could replace `ls` (PATH hijacking).
       [name]: (path ?? "").split(delimiter).filter(isAbsolute).join(delimiter),
       ...GIT_LIMITS,
-      GRADLE_OPTS: env.GRADLE_OPTS ? `${env.GRADLE_OPTS} ${OWN_BUILDS}` : OWN_BUILDS,
+      GRADLE_OPTS: env.GRADLE_OPTS ? `${env.GRADLE_OPTS} ${NO_GRADLE_DAEMON}` : NO_GRADLE_DAEMON,
     };
   }
 
@@ -85,7 +85,8 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
     const start = Date.now();
     const { result, over, run } = runNow(request, signal);
     const hasLeft = async () =>
-      process.platform !== "win32" && (await book.running(new Set([request.session]))).some((program) => program.run === run);
+      process.platform !== "win32" &&
+      (await processRegistry.running(new Set([request.session]))).some((program) => program.run === run);
     onRun({ session: request.session, command: request.command, writes, start, over, hasLeft });
     return result;
   }
@@ -102,14 +103,14 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
       if (text.length > MAX_KEPT) text = text.slice(-MAX_KEPT / 2);
       if (Date.now() - lastShown < SHOW_EVERY) return;
       lastShown = Date.now();
-      onOutput(request, latest(text));
+      onOutput(request, outputTail(text));
     };
     for (const stream of [child.stdout, child.stderr]) stream?.setEncoding("utf8").on("data", add);
 
     const limit = commandTimeout(command, request.timeout);
     let timedOut = false;
-    let waitNoMore = () => {};
-    const end = () => void killTree([run], { graceMs: GRACE_MS }).then(() => setTimeout(waitNoMore, LAST_WORDS_MS));
+    let stopWaiting = () => {};
+    const end = () => void killTree([run], { graceMs: GRACE_MS }).then(() => setTimeout(stopWaiting, OUTPUT_FLUSH_MS));
     signal.addEventListener("abort", end, { once: true });
     const timer = setTimeout(() => {
       timedOut = true;
@@ -117,7 +118,7 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
     }, limit);
     const exited = new Promise<number | null>((resolve) => {
       // Called after the process tree was killed. A program that the person works in isn't killed, and must not delay the result.
-      waitNoMore = () => resolve(null);
+      stopWaiting = () => resolve(null);
       child.once("error", (error) => {
         text += error.message;
         resolve(127);
@@ -126,10 +127,10 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
       child.once("exit", (code) => {
         const done = () => resolve(run.isEnded ? null : code);
         child.once("close", done);
-        setTimeout(done, LAST_WORDS_MS);
+        setTimeout(done, OUTPUT_FLUSH_MS);
       });
     });
-    book.note({ owner: session, label: command, run }, exited);
+    processRegistry.note({ owner: session, label: command, run }, exited);
     const over = exited.then((exit) => {
       clearTimeout(timer);
       signal.removeEventListener("abort", end);
@@ -147,7 +148,7 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
       if (timedOut && run.exitedAt === null) text += " Its window stays open for the person.";
       if (exit && !isPosix) text += `\n\n${NO_POSIX_SHELL}`;
       const output = boundOutput(stripAnsi(text), { limit: 400_000, noun: "output" }).text || "(no output)";
-      return { output: exit ? `${output}\n\nExit code ${exit}` : output, shown: latest(text), exit, timedOut };
+      return { output: exit ? `${output}\n\nExit code ${exit}` : output, shown: outputTail(text), exit, timedOut };
     }
     return { result: answer(), over, run };
   }
@@ -165,14 +166,14 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
     async end(sessions?: ReadonlySet<string>) {
       const concerns = (session: string) => !sessions || sessions.has(session);
       for (const key of allowed.keys()) if (concerns(JSON.parse(key)[0])) allowed.delete(key);
-      await book.end(sessions);
+      await processRegistry.end(sessions);
     },
     /** Ends the turn of these sessions. Their background processes continue. */
-    leave: book.leave,
+    leave: processRegistry.leave,
     /** Returns the processes that are still running for these sessions, or for all. */
-    running: book.running,
+    running: processRegistry.running,
     /** Ends all processes of these sessions, also background processes of earlier turns. */
-    endLeft: (sessions: ReadonlySet<string>) => book.end(sessions, { evenLeft: true }),
+    endLeft: (sessions: ReadonlySet<string>) => processRegistry.end(sessions, { evenLeft: true }),
   };
 }
 
@@ -180,7 +181,7 @@ export type Commands = ReturnType<typeof createCommands>;
 
 export const refusal = (output: string, exit: number): CommandResult => ({ output, shown: output, exit });
 
-function latest(text: string): string {
+function outputTail(text: string): string {
   const end = stripAnsi(text.slice(-60_000));
   return end.length > 30_000 ? `...\n\n${end.slice(-30_000)}` : end;
 }

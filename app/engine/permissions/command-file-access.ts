@@ -7,7 +7,7 @@ import { dirname, resolve } from "node:path";
 import { matchesRule } from "../../common/command-pattern.ts";
 import { isFolder } from "../../common/file-stats.ts";
 import { filesUsedBy, isWriting, namesSearched, type Used } from "./command-rules.ts";
-import { gitOnlyLooks } from "./git-rules.ts";
+import { isReadOnlyGit } from "./git-rules.ts";
 import { exists, type Places } from "./path-access.ts";
 import { readShellLine, type ShellCommand, type Word } from "./shell-parser.ts";
 
@@ -103,7 +103,7 @@ function folderEntered(command: ShellCommand, names: string[], at: string, { shi
 }
 
 async function usesOf(command: ShellCommand, names: string[], at: string, places: Places): Promise<Used[] | null> {
-  if (names[0] === "git") return (await gitOnlyLooks(names, at, places)) ? opened(command) : null;
+  if (names[0] === "git") return (await isReadOnlyGit(names, at, places)) ? opened(command) : null;
   const own = filesUsedBy(names);
   return own && [...opened(command), ...own];
 }

@@ -42,7 +42,7 @@ const lists = (operands: Operands) => each("list")(operands.length ? operands : 
 const oneOf = (names: string, rule: CommandRule) => names.split(" ").map((name) => [name, rule] as const);
 
 /** For commands whose first operand is a script, such as `sed`. The script must match a pattern that only allows printing. */
-const scripted =
+const printOnlyScript =
   (script: RegExp): CommandRule["files"] =>
   (operands, options) => {
     const [own = "", ...files] = options.has("e") ? [options.get("e")!, ...operands] : operands;
@@ -110,9 +110,9 @@ const RULES = new Map<string, CommandRule>([
       return searched(operands, new Map([...options, ["r", ""]]))?.map((used) => ({ ...used, rg })) ?? null;
     },
   }),
-  ...oneOf("sed", { flags: "nEr", takes: "e", files: scripted(SED) }),
-  ...oneOf("awk", { takes: "F", files: scripted(AWK) }),
-  ...oneOf("jq", { flags: "rcMSes", files: scripted(JQ) }),
+  ...oneOf("sed", { flags: "nEr", takes: "e", files: printOnlyScript(SED) }),
+  ...oneOf("awk", { takes: "F", files: printOnlyScript(AWK) }),
+  ...oneOf("jq", { flags: "rcMSes", files: printOnlyScript(JQ) }),
   ...oneOf("mkdir", { flags: "pv", files: each("write") }),
   ...oneOf("touch", { files: each("touch") }),
   ...oneOf("cp", { flags: "rRpvnafP", files: copied }),

@@ -9,7 +9,7 @@ import { commandsIn } from "./shell-parser.ts";
 
 const COMMON =
   "--oneline --graph --all --stat --shortstat --numstat --name-only --name-status --no-color --decorate --cached --staged";
-const LOOKS: Readonly<Record<string, string>> = {
+const READ_ONLY_OPTIONS: Readonly<Record<string, string>> = {
   status: "-s --short -b --branch --porcelain --porcelain=v1 --porcelain=v2 -u -uno -uall",
   log: `${COMMON} --merges --no-merges --reverse --first-parent --follow`,
   diff: `${COMMON} -w --ignore-all-space --word-diff`,
@@ -40,7 +40,7 @@ const PROGRAM_KEYS =
 /** Options and refspecs with which `git push` deletes commits or branches on the server. */
 const TAKES_AWAY = /^(?:--(?:force|mirror|delete|prune)|-[a-z]*[fd]|\+.|:[^:])/;
 /** Whether a command line contains a `git push` that may delete commits on the server, also those of collaborators. */
-export const takesFromServer = (text: string) =>
+export const isDestructivePush = (text: string) =>
   commandsIn(text).some((command) => {
     const given = command.words.map((word) => word.text);
     // Another program, such as `sh -c`, may get the whole command as one word.
@@ -60,10 +60,10 @@ export const GIT_LIMITS = {
 };
 
 /** Returns the operands of a read-only Git command: commits, branches and paths. Returns null for every other command. */
-export function lookedAtByGit([, verb = "", ...rest]: readonly string[]): string[] | null {
+export function readOnlyGitOperands([, verb = "", ...rest]: readonly string[]): string[] | null {
   // `git stash list` takes the options of `git log`.
-  if (verb === "stash" && rest[0] === "list") return lookedAtByGit(["git", "log", ...rest.slice(1)]);
-  const options = Object.hasOwn(LOOKS, verb) ? LOOKS[verb]!.split(" ") : null;
+  if (verb === "stash" && rest[0] === "list") return readOnlyGitOperands(["git", "log", ...rest.slice(1)]);
+  const options = Object.hasOwn(READ_ONLY_OPTIONS, verb) ? READ_ONLY_OPTIONS[verb]!.split(" ") : null;
   const operands = rest.filter((word) => !word.startsWith("-"));
   const known = (word: string) => word === "--" || !word.startsWith("-") || options?.includes(word) || WITH_VALUE.test(word);
   if (verb === "log" && rest.some((word) => PATCH.test(word))) return null;
@@ -71,8 +71,8 @@ export function lookedAtByGit([, verb = "", ...rest]: readonly string[]): string
 }
 
 /** Whether a Git command is read-only and shows only what the agent may see. */
-export async function gitOnlyLooks(words: readonly string[], cwd: string, places: Places): Promise<boolean> {
-  const operands = lookedAtByGit(words);
+export async function isReadOnlyGit(words: readonly string[], cwd: string, places: Places): Promise<boolean> {
+  const operands = readOnlyGitOperands(words);
   if (!operands || !(await isPlainRepository(cwd, places.root))) return false;
   for (const word of operands) {
     // `HEAD:path` names a file in a commit.

@@ -17,7 +17,7 @@ function withValues(line: string): string {
 }
 
 /** Returns the existing files and folders outside the task's folder that a command names, unless it is known to only read them. */
-export function endangeredOutside(line: string, cwd: string, places: Places, home: string): string[] {
+export function findOutsideWrites(line: string, cwd: string, places: Places, home: string): string[] {
   const text = withValues(line.replace(HOME, home));
   const found = new Set<string>();
   let from = cwd;

@@ -15,10 +15,10 @@ import { parseEvent } from "../events/parse-event.ts";
 import type { Turns } from "../events/turns.ts";
 import { withDrives } from "./path-access.ts";
 import type { ReadTracker } from "./read-before-write.ts";
-import { type Call, exactly, type ToolPolicy, type Verdict } from "./tool-policy.ts";
+import { type Call, listOnCard, type ToolPolicy, type Verdict } from "./tool-policy.ts";
 
 /** Timeout in ms for the event with the arguments of a tool call. It arrives shortly before or after the permission request. */
-const INPUT_PATIENCE = 3_000;
+const INPUT_TIMEOUT = 3_000;
 const LIST_TIMEOUT = 5_000;
 const SAID_NO = `${PERSON_SAID_NO} Don't reach the same end another way: go on without it, or ask them.`;
 
@@ -66,7 +66,7 @@ const callKey = (session: string, call: string | undefined) => `${session} ${cal
 const lossCard = (paths: string[], command: string | undefined): PermissionCard => ({
   title: `Velmo wants to replace ${paths.length > 1 ? "files" : "a file"} that can't be put back afterwards`,
   about: command ? "command" : "file",
-  agreed: [exactly(command ? [command] : paths)],
+  agreed: [listOnCard(command ? [command] : paths)],
   ...withoutCopy(paths),
 });
 
@@ -89,7 +89,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
   /** Rejected requests whose reply hasn't been sent to the engine yet, by request id. */
   const refusals = new Map<string, Refusal>();
   /** The person's replies, also to requests that have ended: another window may still show them. */
-  const said = new Map<string, "allowed" | "denied">();
+  const personReplies = new Map<string, "allowed" | "denied">();
   /** Permissions that the person gave until the application closes, each with the files that they know to have no backup. */
   const always = new Map<string, ReadonlySet<string>>();
 
@@ -99,7 +99,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
     const key = callKey(sessionID, tool.callID);
     if (!running.has(key)) {
       await new Promise<void>((resolve) => {
-        const timer = setTimeout(resolve, INPUT_PATIENCE);
+        const timer = setTimeout(resolve, INPUT_TIMEOUT);
         waiting.set(key, () => {
           clearTimeout(timer);
           resolve();
@@ -129,7 +129,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
     const { sessionID: session, tool } = event.properties;
     const reason = seenFiles.problemWith({ ...call, session, id: callKey(session, tool?.callID) });
     if (reason !== null) return { is: "refused", reason };
-    const lost = await keepBefore(event, verdict.is === "allowed" ? (verdict.replaces ?? []) : undefined);
+    const lost = await backUpBefore(event, verdict.is === "allowed" ? (verdict.replaces ?? []) : undefined);
     if (verdict.is === "allowed")
       return lost.length > 0 ? { is: "asked", card: lossCard(lost, commandOf(event)), lost } : verdict;
     const known = always.get(verdict.key ?? "");
@@ -141,7 +141,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
   }
 
   /** Backs up what a call may replace. Without `paths`, that is whatever its command may change. */
-  async function keepBefore(event: Asked, paths?: string[]): Promise<string[]> {
+  async function backUpBefore(event: Asked, paths?: string[]): Promise<string[]> {
     const { sessionID, metadata } = event.properties;
     const command = commandOf(event);
     if (command === undefined && !paths?.length) return [];
@@ -164,10 +164,10 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
   async function settle(asked: Shown, body: Reply): Promise<void> {
     const { id } = asked.event.properties;
     asked.answered = true;
-    said.set(id, body.reply === "once" ? "allowed" : "denied");
+    personReplies.set(id, body.reply === "once" ? "allowed" : "denied");
     try {
       // Back up again: the files may have changed since the request.
-      if (body.reply === "once") await keepBefore(asked.event);
+      if (body.reply === "once") await backUpBefore(asked.event);
       if (body.reply === "once" && asked.event.properties.permission === "velmo_preview_run") {
         const { input, folder } = await callOf(asked.event);
         agreeToRun(folderArgument(input) ?? folder);
@@ -184,7 +184,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
       // After a 404 the request no longer exists. After any other error its card stays.
       asked.settled = isOver(error);
       asked.answered = asked.settled;
-      said.delete(id);
+      personReplies.delete(id);
       throw error;
     }
   }
@@ -216,12 +216,12 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
       if (isOver(error)) return void known.delete(id);
       console.warn("[velmo] could not reply to a permission request:", (error as Error).message);
       if (known.has(id))
-        show(event, { card: { title: "Velmo wants to go on", agreed: [exactly(event.properties.patterns ?? [])] } });
+        show(event, { card: { title: "Velmo wants to go on", agreed: [listOnCard(event.properties.patterns ?? [])] } });
     }
   }
 
   /** Returns the ids of the session's other open requests. */
-  const openBeside = ({ id, sessionID }: Asked["properties"]) =>
+  const otherOpenRequests = ({ id, sessionID }: Asked["properties"]) =>
     [...known].filter(([other, asked]) => other !== id && asked.session === sessionID && !asked.settled).map(([other]) => other);
 
   /**
@@ -237,7 +237,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
       return !refusal || (byPerson && !refusal.byPerson);
     };
     try {
-      while (known.has(id) && openBeside(event.properties).some(goesAfter)) await pause(20);
+      while (known.has(id) && otherOpenRequests(event.properties).some(goesAfter)) await pause(20);
       const own = [...refusals.values()].filter(({ session }) => session === sessionID);
       const reasons = own.sort((a, b) => Number(a.byPerson) - Number(b.byPerson)).map((refusal) => refusal.reason);
       if (known.has(id)) await reply(event, { reply: "reject", message: [...new Set(reasons)].join("\n") });
@@ -253,9 +253,9 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
   async function deny(asked: Shown, reason: string): Promise<void> {
     const { directory, properties } = asked.event;
     const { id, sessionID } = properties;
-    if (openBeside(properties).length === 0) return settle(asked, { reply: "reject", message: reason });
+    if (otherOpenRequests(properties).length === 0) return settle(asked, { reply: "reject", message: reason });
     known.set(id, { session: sessionID });
-    said.set(id, "denied");
+    personReplies.set(id, "denied");
     tell({ type: "permission.replied", directory, properties: { sessionID, requestID: id, reply: "reject" } });
     refuse(asked.event, reason, true).catch((error) => {
       if (isOver(error) || !known.has(id)) return void known.delete(id);
@@ -335,7 +335,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
     },
 
     /** Returns the person's earlier reply to a request, from any window. */
-    answerTo: (id: string) => said.get(id) ?? null,
+    answerTo: (id: string) => personReplies.get(id) ?? null,
 
     /** Fetches the open requests of a folder from the engine. A request whose event was missed would block its task forever. */
     async catchUp(dir: string) {
@@ -367,7 +367,7 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
     /** Forgets all requests after the engine stopped. */
     clear() {
       known.clear();
-      said.clear();
+      personReplies.clear();
       refusals.clear();
       running.clear();
     },

@@ -74,13 +74,13 @@ export function createReadTracker(path: string) {
       // The end of a write is reported late, and the file may have been saved since: compare its content.
       else if (isDone && after !== null) {
         const stamp = stampOf(file);
-        if (textOf(file) === after && stampOf(file) === stamp) remember(name, stamp);
+        if (readTextOrNull(file) === after && stampOf(file) === stamp) remember(name, stamp);
       }
     },
   };
 }
 
-function textOf(file: string): string | null {
+function readTextOrNull(file: string): string | null {
   try {
     return readFileSync(file, "utf8");
   } catch {
@@ -96,7 +96,7 @@ function textAfter(file: string, { content, oldString, newString, replaceAll }: 
   if (typeof content === "string") return content;
   if (typeof oldString !== "string" || typeof newString !== "string") return null;
   if (!oldString) return newString;
-  const before = textOf(file);
+  const before = readTextOrNull(file);
   if (!before?.includes(oldString)) return null;
   return replaceAll === true ? before.replaceAll(oldString, () => newString) : before.replace(oldString, () => newString);
 }

@@ -13,7 +13,7 @@ import {
 } from "unbash";
 
 /** Placeholder in a word for text that the shell inserts. */
-export const FILLED = "\0";
+export const EXPANSION_PLACEHOLDER = "\0";
 export type Word = {
   text: string;
   /** Whether `*` and `?` in the text are wildcards for file names. */
@@ -87,7 +87,7 @@ function read(text: string): Script {
           break;
         default:
           script.isPlain = false;
-          word.text += part.type === "BraceExpansion" ? part.text : FILLED;
+          word.text += part.type === "BraceExpansion" ? part.text : EXPANSION_PLACEHOLDER;
           word.from.push(sourceOf(part));
       }
     }
@@ -185,7 +185,7 @@ function read(text: string): Script {
         visit(node.command);
         break;
       case "For": {
-        const values = node.wordlist?.map(wordOf) ?? [{ ...plainWord(FILLED), from: [""] }];
+        const values = node.wordlist?.map(wordOf) ?? [{ ...plainWord(EXPANSION_PLACEHOLDER), from: [""] }];
         add(values.map((value) => ({ ...value, text: `${node.name.value}=${value.text}` })));
         script.isPlain = false;
         visit(node.body);

@@ -16,8 +16,8 @@ import { isRecord } from "../../common/is-record.ts";
 import { MCP_KEYS } from "../engine.ts";
 import { checkFileAccess, searchRefusal } from "./command-file-access.ts";
 import { namesSearched } from "./command-rules.ts";
-import { takesFromServer } from "./git-rules.ts";
-import { endangeredOutside } from "./outside-writes.ts";
+import { isDestructivePush } from "./git-rules.ts";
+import { findOutsideWrites } from "./outside-writes.ts";
 import { createPlaces, exists, type Places, withDrives } from "./path-access.ts";
 
 export type Verdict =
@@ -67,8 +67,8 @@ const asksEachTime = (text: string) => [EACH_TIME, LOSES_WORK, INLINE_CODE].some
 const UNTIL_CLOSED = "until you close Velmo";
 
 /** Lists file names, URLs and similar on a card, one per line. */
-export const exactly = (names: readonly string[]): Agreed => ({ kind: "commands", commands: names.map((text) => ({ text })) });
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+export const listOnCard = (names: readonly string[]): Agreed => ({ kind: "commands", commands: names.map((text) => ({ text })) });
+const stringOrEmpty = (value: unknown) => (typeof value === "string" ? value : "");
 
 export type JudgeSettings = {
   home?: string;
@@ -113,7 +113,7 @@ export function createToolPolicy({
       name: paths.map((path) => short(resolve(folder, path))).join(" → "),
       patch,
     }));
-    const agreed: Agreed = named.length > 0 ? { kind: "changes", files: named } : exactly(shown);
+    const agreed: Agreed = named.length > 0 ? { kind: "changes", files: named } : listOnCard(shown);
     const card: PermissionCard = { title, about: "file", where: "On this computer", agreed: [agreed] };
     if (first) card.always = `Always allow covers ${shown.length > 1 ? "these files" : "this file"} alone, ${UNTIL_CLOSED}.`;
     if (write && problems.some(({ place, named }) => place === "outside" && exists(named)))
@@ -126,14 +126,14 @@ export function createToolPolicy({
   }
 
   async function command({ input, metadata, folder }: Call, places: Places): Promise<Verdict> {
-    const line = (textOf(metadata.command) || textOf(input.command)).trim();
-    const cwd = resolve(folder, textOf(metadata.cwd) || ".");
+    const line = (stringOrEmpty(metadata.command) || stringOrEmpty(input.command)).trim();
+    const cwd = resolve(folder, stringOrEmpty(metadata.cwd) || ".");
     const found = isPosix() ? await checkFileAccess(withDrives(line), cwd, places) : null;
     if (found) return found;
     const starts = scriptsOf(line, cwd);
     const text = starts.join("\n");
-    const reason = textOf(input.description);
-    const overwrites = takesFromServer(`${line}\n${text}`);
+    const reason = stringOrEmpty(input.description);
+    const overwrites = isDestructivePush(`${line}\n${text}`);
     const card: PermissionCard = {
       title: overwrites ? "Velmo wants to overwrite work on the Git server" : "Velmo wants to run a command",
       about: "command",
@@ -146,7 +146,7 @@ export function createToolPolicy({
     };
     const named = withDrives(text ? `${line}\n${text}` : line);
     // Use slashes: a backslash is an escape character in a command.
-    const outside = endangeredOutside(named, cwd, places, home.replaceAll(sep, "/")).map(short);
+    const outside = findOutsideWrites(named, cwd, places, home.replaceAll(sep, "/")).map(short);
     const asked = { is: "asked" as const, card, ...(outside.length > 0 && { outside }) };
     if (!line || asksEachTime(line) || (text && asksEachTime(text))) return asked;
     card.always = text
@@ -158,7 +158,7 @@ export function createToolPolicy({
   async function judge(call: Call): Promise<Verdict> {
     const { permission, folder, input, metadata } = call;
     const places = createPlaces(folder, readable());
-    const path = textOf(input.path ?? metadata.path);
+    const path = stringOrEmpty(input.path ?? metadata.path);
     if ((permission === "bash" || permission === "edit") && !exists(folder)) return { is: "refused", reason: FOLDER_GONE };
     switch (permission) {
       // The tool's own request follows, with the details.
@@ -170,26 +170,26 @@ export function createToolPolicy({
       case "bash":
         return command(call, places);
       case "read":
-        return files("read", [textOf(input.filePath)].filter(Boolean), folder, places);
+        return files("read", [stringOrEmpty(input.filePath)].filter(Boolean), folder, places);
       case "edit": {
         // A patch lists its files; every other tool has one file.
         const listed: unknown[] = Array.isArray(metadata.files) ? metadata.files : [];
         const one = { filePath: input.filePath || metadata.filepath, patch: metadata.diff };
         const touched = (listed.length > 0 ? listed : [one]).filter(isRecord);
         for (const { type, filePath } of touched) {
-          if (type !== "delete" && !(await isUtf8File(resolve(folder, textOf(filePath)))))
-            return { is: "refused", reason: notUtf8(textOf(filePath)) };
+          if (type !== "delete" && !(await isUtf8File(resolve(folder, stringOrEmpty(filePath)))))
+            return { is: "refused", reason: notUtf8(stringOrEmpty(filePath)) };
         }
         const changes = touched.map(({ filePath, movePath, patch }) => ({
-          paths: [filePath, movePath].map(textOf).filter(Boolean),
-          patch: textOf(patch),
+          paths: [filePath, movePath].map(stringOrEmpty).filter(Boolean),
+          patch: stringOrEmpty(patch),
         }));
         const named = [...new Set(changes.flatMap(({ paths }) => paths))];
         return files("change", named, folder, places, changes.every(({ patch }) => patch) ? changes : []);
       }
       case "list":
       case "glob": {
-        const pattern = textOf(input.pattern ?? metadata.pattern);
+        const pattern = stringOrEmpty(input.pattern ?? metadata.pattern);
         const leaves =
           /^[~/\\]|^[a-z]:|(?:^|[\\/{,])\.\.(?:[\\/},]|$)/i.test(pattern) && !resolve(folder, pattern).startsWith(folder + sep);
         if (!leaves && (!path || places.placeOf(resolve(folder, path)) !== "outside")) return ALLOWED;
@@ -198,7 +198,7 @@ export function createToolPolicy({
           card: {
             title: "Velmo wants to see which files lie outside this folder",
             about: "file",
-            agreed: [exactly([short(resolve(folder, path, pattern))])],
+            agreed: [listOnCard([short(resolve(folder, path, pattern))])],
           },
         };
       }
@@ -207,12 +207,12 @@ export function createToolPolicy({
         const place = places.placeOf(from);
         if (place !== "open") return files("read", [from], folder, places);
         const secret = isFolder(from)
-          ? places.secretBelow(from, namesSearched(textOf(input.include ?? metadata.include) || undefined))
+          ? places.secretBelow(from, namesSearched(stringOrEmpty(input.include ?? metadata.include) || undefined))
           : null;
         return secret ? { is: "refused", reason: searchRefusal(secret) } : ALLOWED;
       }
       case "task": {
-        const hidden = mentions(textOf(input.prompt)).find((name) => {
+        const hidden = mentions(stringOrEmpty(input.prompt)).find((name) => {
           const named = name.startsWith("~")
             ? [join(home, name.slice(1))]
             : parents(folder).map((parent) => resolve(parent, name));
@@ -236,7 +236,7 @@ export function createToolPolicy({
           card: {
             title: permission === "webfetch" ? "Velmo wants to open a web page" : "Velmo wants to search the web",
             about: "site",
-            agreed: [exactly([textOf(input.url ?? metadata.url) || textOf(input.query ?? metadata.query)])],
+            agreed: [listOnCard([stringOrEmpty(input.url ?? metadata.url) || stringOrEmpty(input.query ?? metadata.query)])],
           },
         };
       case "velmo_preview_run": {

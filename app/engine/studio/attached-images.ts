@@ -18,7 +18,7 @@ const isPicture = (part: unknown): part is Picture => isRecord(part) && part.typ
  * Stores the images of a validated message, and returns the message with the names of their files. Returns it unchanged if they can't be
  * stored.
  */
-export async function withPictureFiles(folder: string, message: unknown): Promise<unknown> {
+export async function storeAttachedImages(folder: string, message: unknown): Promise<unknown> {
   const parts = isRecord(message) && Array.isArray(message.parts) ? message.parts : [];
   const pictures = parts.filter(isPicture);
   if (!pictures.length) return message;

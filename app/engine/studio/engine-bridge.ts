@@ -8,7 +8,7 @@ import { isRecord } from "../../common/is-record.ts";
 import type { Engine } from "../engine.ts";
 import type { Requests } from "../permissions/permission-requests.ts";
 import type { TaskCancellation } from "../task-cancellation.ts";
-import { withPictureFiles } from "./attached-images.ts";
+import { storeAttachedImages } from "./attached-images.ts";
 import type { GivenNames } from "./custom-task-titles.ts";
 import { promptBodyProblem } from "./message-checks.ts";
 import type { StoredMessages } from "./message-confirmation.ts";
@@ -120,7 +120,7 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       let message = prompted ? checkedMessage(prompted, body, directory ?? null) : body;
       if (prompted) await stops.readyFor(prompted, directory ?? null);
       if (prompted && directory !== undefined) {
-        message = await withPictureFiles(directory, message);
+        message = await storeAttachedImages(directory, message);
         await folders().beforeMessage(directory);
       }
       const sending = send(origin, request, message);

@@ -4,7 +4,7 @@ import { formatSessionStorageError } from "../../common/session-storage-error.ts
 import type { EngineFeed } from "../events/feed.ts";
 
 /** Timeout in ms for the engine's event, which follows its response. Without an event, the response counts. */
-const PATIENCE = 3_000;
+const CONFIRMATION_TIMEOUT = 3_000;
 
 /**
  * Returns a function that waits until a message is stored. The engine accepts a message at once and stores it later. The function returns a
@@ -25,7 +25,7 @@ export function createStoredMessages(feed: Pick<EngineFeed, "on">) {
       ([problem]) => problem,
       () => null,
     );
-    const timer = setTimeout(() => over.abort(), (await sending).ok ? PATIENCE : 0);
+    const timer = setTimeout(() => over.abort(), (await sending).ok ? CONFIRMATION_TIMEOUT : 0);
     return problem.finally(() => clearTimeout(timer));
   };
 }

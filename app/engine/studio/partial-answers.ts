@@ -69,7 +69,7 @@ export function createPartialAnswers(client: Pick<EngineClient, "call">, file: P
 }
 
 /** Validates the stored data and drops invalid entries. */
-export const understandLiveTexts = (stored: unknown): PartialAnswers | null =>
+export const parsePartialAnswers = (stored: unknown): PartialAnswers | null =>
   isRecord(stored)
     ? (Object.fromEntries(
         Object.entries(stored).filter(([, live]) => isRecord(live) && isRecord(live.part) && typeof live.text === "string"),

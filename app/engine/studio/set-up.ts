@@ -8,7 +8,7 @@ import type { LocalEngine } from "../set-up.ts";
 import { createCustomTitles } from "./custom-task-titles.ts";
 import { createEngineBridge, type EngineBridge, type FolderRules } from "./engine-bridge.ts";
 import { createStoredMessages } from "./message-confirmation.ts";
-import { createPartialAnswers, understandLiveTexts } from "./partial-answers.ts";
+import { createPartialAnswers, parsePartialAnswers } from "./partial-answers.ts";
 
 type Collaborators = {
   windows: Pick<Windows, "notifyStudios">;
@@ -23,7 +23,7 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators): 
     engine.client,
     new JsonFile(join(app.getPath("userData"), "half-answers.json"), {
       what: "half answers",
-      understand: understandLiveTexts,
+      understand: parsePartialAnswers,
       disposable: true,
     }),
   );

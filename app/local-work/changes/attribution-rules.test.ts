@@ -1,8 +1,16 @@
 import { expect, test } from "vitest";
-import { isNamed, isToChange, likeliest, loneSaves, strays, type TimedChange, type Writing } from "./attribution-rules.ts";
+import {
+  findSingleSaves,
+  findStraySaves,
+  isNamed,
+  isToChange,
+  likelyAuthors,
+  type TimedChange,
+  type WritePeriod,
+} from "./attribution-rules.ts";
 
 /** Returns a command that runs for nine seconds. */
-const command = (more: Partial<Writing> = {}): Writing => ({
+const command = (more: Partial<WritePeriod> = {}): WritePeriod => ({
   task: "ses_1",
   dir: "/shop",
   start: 1_000,
@@ -45,7 +53,7 @@ test.each<[string, TimedChange[], string[], string?]>([
   ],
   ["photos are copied", photos, photos.map(({ path }) => path)],
 ])("%s: only this is attributed to the person", (_, changes, saved, text) => {
-  expect([...loneSaves(changes, command(text ? { command: text } : {}))]).toEqual(saved);
+  expect([...findSingleSaves(changes, command(text ? { command: text } : {}))]).toEqual(saved);
 });
 
 test.each<[string, TimedChange[], string?]>([
@@ -60,18 +68,18 @@ test.each<[string, TimedChange[], string?]>([
     "sleep 4; prettier --write a.js; sleep 1; date > log.txt; sleep 4",
   ],
 ])("attributed to the command: %s", (_, changes, text) => {
-  expect([...loneSaves(changes, command(text ? { command: text } : {}))]).toEqual([]);
+  expect([...findSingleSaves(changes, command(text ? { command: text } : {}))]).toEqual([]);
 });
 
 test("a file that the person saves while a script writes the files that it names is the person's", () => {
   const filled = [3_000, 4_000, 5_000].map((at) => change("shop.db", at, "changed", false));
-  expect([...loneSaves([...filled, MINE], command(), 'open("shop.db")')]).toEqual(["notes.txt"]);
+  expect([...findSingleSaves([...filled, MINE], command(), 'open("shop.db")')]).toEqual(["notes.txt"]);
 });
 
 test("a very long command text is processed fast", () => {
   const pages = series(2_000, 4, 2_000, (n) => `site/${n}.html`, "made");
   const began = performance.now();
-  expect(loneSaves(pages, command(), "print 'say \\\"tea\\\"';\n".repeat(20_000)).size).toBe(0);
+  expect(findSingleSaves(pages, command(), "print 'say \\\"tea\\\"';\n".repeat(20_000)).size).toBe(0);
   expect(performance.now() - began).toBeLessThan(3_000);
 });
 
@@ -80,14 +88,14 @@ test.each([
   ["a folder inside the one that it formats", "src/parts/icons/star.js", []],
 ])("a file that changes in %s while a formatter runs", (_, path, found) => {
   const formatted = series(20, 110, 3_000, (n) => `src/parts/${n}.js`);
-  expect([...strays([...formatted, change(path, 4_150)], command())]).toEqual(found);
+  expect([...findStraySaves([...formatted, change(path, 4_150)], command())]).toEqual(found);
 });
 
 test("while commands of two tasks are running, a change is attributed to the one that made similar changes", () => {
   const [first, second] = [command(), command({ task: "ses_2", start: 4_000, end: 20_000 })];
   const alone = new Map([[first, series(5, 100, 2_000, (n) => `src/${n}.ts`)]]);
   const whose = (path: string, at: number) =>
-    likeliest(change(path, at), [first, second], (writing) => alone.get(writing) ?? []).map(({ task }) => task);
+    likelyAuthors(change(path, at), [first, second], (writing) => alone.get(writing) ?? []).map(({ task }) => task);
   expect(whose("src/cart.ts", 4_100)).toEqual(["ses_1"]);
   expect(whose("menu.csv", 4_100)).toEqual(["ses_2"]);
   // Nothing decides between the two.

@@ -24,7 +24,7 @@ const BRIEF_MS = 1_500;
 const MANY = 10;
 
 /** A period in which a tool call or the person may have written files. */
-export type Writing = {
+export type WritePeriod = {
   /** Id of the task, or null for the person. */
   task: string | null;
   dir: string;
@@ -54,25 +54,25 @@ type Happened = {
   seenBy: number;
 };
 
-const covers = ({ start, end }: Writing, { since, at, unseenAt, seenBy }: Happened) =>
+const covers = ({ start, end }: WritePeriod, { since, at, unseenAt, seenBy }: Happened) =>
   start - SLACK_MS <= at && start < seenBy && since <= end + SLACK_MS && unseenAt <= end;
-function owns({ paths }: Writing, file: string): boolean {
+function owns({ paths }: WritePeriod, file: string): boolean {
   for (let path = file; paths && path !== dirname(path); path = dirname(path)) if (paths.has(path)) return true;
   return false;
 }
 /** Whether the call writes a file below this folder, and may have created the folder for it. */
-const leadsTo = ({ paths }: Writing, folder: string) => [...(paths ?? [])].some((path) => contains(folder, path));
+const leadsTo = ({ paths }: WritePeriod, folder: string) => [...(paths ?? [])].some((path) => contains(folder, path));
 
 /** Maximum delay in ms of the engine's event that a tool call continues. Busy computers delay it by seconds. */
 const LATE_NEWS_MS = 10_000;
-const wasWaiting = ({ waited }: Writing, { at }: Happened) =>
+const wasWaiting = ({ waited }: WritePeriod, { at }: Happened) =>
   waited !== undefined && waited.from <= at && at < waited.to - LATE_NEWS_MS;
 
 /**
  * Returns the calls that may have made a change: the one that names the path, otherwise all commands that were running. If there are none,
  * the person made the change.
  */
-export function writersOf(dir: string, change: Happened, writings: readonly Writing[]): Writing[] {
+export function possibleAuthors(dir: string, change: Happened, writings: readonly WritePeriod[]): WritePeriod[] {
   const near = writings.filter((writing) => covers(writing, change) && areNested(writing.dir, dir));
   const paths = change.from === undefined ? [change.path] : [change.path, change.from];
   const files = paths.map((path) => folderKey(`${dir}/${path}`));
@@ -98,11 +98,11 @@ export type TimedChange = {
 export const GIT_STEP = ".git";
 
 /** Returns a key for changes that one program repeats: edits of one file type, or files created or removed in one folder. */
-const kindOf = ({ path, how, isText }: TimedChange) =>
+const changeKind = ({ path, how, isText }: TimedChange) =>
   how === "changed" ? (isText ? extname(path) : path) : `${how} ${dirname(path)} ${extname(path)}`;
 
 /** Groups changes with the same key that follow each other within `within` ms. `inOrder` is sorted by time. */
-function handsOf(
+function groupByTime(
   inOrder: readonly TimedChange[],
   within: number,
   keyOf: (change: TimedChange) => string = () => "",
@@ -121,7 +121,7 @@ function handsOf(
   return hands;
 }
 
-type Times = Pick<Writing, "start" | "end" | "inBackground">;
+type Times = Pick<WritePeriod, "start" | "end" | "inBackground">;
 /**
  * Whether a change is close to the start or end of a command. Never true for background processes, whose recorded end is that of the turn.
  */
@@ -132,13 +132,17 @@ const isNear = ({ since, at }: TimedChange, { start, end, inBackground }: Times)
  * Returns the paths that the person probably saved while a command was running: single changes in the middle of the command, unlike its
  * other changes. `program`: text of the command and its scripts.
  */
-export function loneSaves(changes: readonly TimedChange[], writing: Times & Pick<Writing, "command">, program = ""): Set<string> {
+export function findSingleSaves(
+  changes: readonly TimedChange[],
+  writing: Times & Pick<WritePeriod, "command">,
+  program = "",
+): Set<string> {
   const inOrder = [...changes].sort((a, b) => a.at - b.at);
   // Files that a program names may only be its input, which the person may be editing. Changed CSV and TSV files count as output: nobody
   // edits a table while a script processes it.
   const isOutput = ({ path, how, isText }: TimedChange) =>
     (how === "made" || !isText || /\.[ct]sv$/i.test(path)) &&
-    [path, path.slice(0, -extname(path).length)].some((name) => speaksOf(program, name));
+    [path, path.slice(0, -extname(path).length)].some((name) => containsName(program, name));
   const own = new Set(changes.filter(({ path }) => path === GIT_STEP));
   // Many new binary files don't prove that the command made them: the person may be copying images.
   const areCopies = changes.every(({ how, isText }) => how === "made" && !isText);
@@ -146,12 +150,12 @@ export function loneSaves(changes: readonly TimedChange[], writing: Times & Pick
     if ((hand.length >= MANY && !areCopies) || hand.some((change) => own.has(change) || isNear(change, writing)))
       for (const change of hand) own.add(change);
   };
-  const series = handsOf(inOrder, NEXT_STEP_MS, kindOf);
+  const series = groupByTime(inOrder, NEXT_STEP_MS, changeKind);
   series.forEach(take);
   const isLong = (hand: readonly TimedChange[]) => hand.at(-1)!.at - hand[0]!.at > BRIEF_MS;
   const long = new Set(series.filter(isLong).flat());
   const rest = inOrder.filter((change) => !long.has(change));
-  handsOf(rest, BURST_MS)
+  groupByTime(rest, BURST_MS)
     .filter((hand) => !isLong(hand))
     .forEach(take);
   const last = new Map<string, TimedChange>();
@@ -168,9 +172,9 @@ export function loneSaves(changes: readonly TimedChange[], writing: Times & Pick
 }
 
 /** Returns the paths that the person may have saved: all that aren't part of a long series. */
-export function maybeSaved(changes: readonly TimedChange[]): Set<string> {
+export function findPossibleSaves(changes: readonly TimedChange[]): Set<string> {
   const inOrder = [...changes].sort((a, b) => a.at - b.at);
-  const few = handsOf(inOrder, NEXT_STEP_MS, kindOf).filter((hand) => hand.length < MANY);
+  const few = groupByTime(inOrder, NEXT_STEP_MS, changeKind).filter((hand) => hand.length < MANY);
   return new Set(few.flat().map(({ path }) => path));
 }
 
@@ -186,9 +190,9 @@ const PLACES = [
  * Returns the files that the person probably saved while a command changed many similar files: single files elsewhere, in the middle of a
  * series within one folder. Programs finish a folder before they continue with the next.
  */
-export function strays(changes: readonly TimedChange[], writing: Times): Set<string> {
+export function findStraySaves(changes: readonly TimedChange[], writing: Times): Set<string> {
   const inOrder = [...changes].sort((a, b) => a.at - b.at);
-  const found = handsOf(inOrder, NEXT_STEP_MS, kindOf).flatMap((hand) => {
+  const found = groupByTime(inOrder, NEXT_STEP_MS, changeKind).flatMap((hand) => {
     if (hand.length < MANY) return [];
     return PLACES.flatMap((placeOf) => {
       const places = hand.map(placeOf);
@@ -208,14 +212,14 @@ const ENOUGH_ALIKE = 3;
  * Chooses between commands of several tasks that ran at the same time: prefers those that made similar changes or name more of the path.
  * Returns several if nothing decides.
  */
-export function likeliest<T extends Writing>(
+export function likelyAuthors<T extends WritePeriod>(
   change: TimedChange,
   writers: readonly T[],
   doneAlone: (writer: T) => readonly TimedChange[],
   spokenOf: (writer: T) => number = () => 0,
 ): T[] {
   function weigh(writer: T): number {
-    const alike = doneAlone(writer).filter((other) => kindOf(other) === kindOf(change));
+    const alike = doneAlone(writer).filter((other) => changeKind(other) === changeKind(change));
     const isAlike = alike.length >= ENOUGH_ALIKE;
     const signs = [isNear(change, writer), spokenOf(writer), isAlike, isToChange(change.path, writer.command)];
     // Each criterion outweighs all before it.
@@ -226,9 +230,10 @@ export function likeliest<T extends Writing>(
 }
 
 /** Whether a command names this file or folder. Naming a folder says nothing about who writes the files in it. */
-export const isNamed = (path: string, command: string) => speaksOf(wordsOf(command), path);
+export const isNamed = (path: string, command: string) => containsName(withoutEscapes(command), path);
 /** Returns the command's text, and again without backslash escapes, as the shell reads names. */
-export const wordsOf = (command: string) => (command.includes("\\") ? `${command}\n${command.replace(/\\(.)/g, "$1")}` : command);
+export const withoutEscapes = (command: string) =>
+  command.includes("\\") ? `${command}\n${command.replace(/\\(.)/g, "$1")}` : command;
 
 const CHANGES_FILES =
   /\b(?:sed|perl)\b.*\s-\w*i|\s--(?:write|fix|in-place)\b|^\s*(?:tee|touch|truncate|patch|rm|mv|rmdir|unlink|chmod|git)\s/;
@@ -252,7 +257,7 @@ function printsInto(path: string, command: string): boolean {
 }
 
 /** Whether a text contains the name of a file or folder as a whole word. */
-export function speaksOf(text: string, path: string): boolean {
+export function containsName(text: string, path: string): boolean {
   const word = posix.basename(path);
   if (word.length < 2) return false;
   for (let at = text.indexOf(word); at >= 0; at = text.indexOf(word, at + 1)) {

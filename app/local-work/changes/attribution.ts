@@ -1,23 +1,23 @@
 /** Finds out what changed in a folder in which tasks work, and attributes each change to a task or to the person. */
 import { sameFolder } from "../../common/folders.ts";
 import {
+  containsName,
+  findPossibleSaves,
+  findSingleSaves,
+  findStraySaves,
   GIT_STEP,
-  likeliest,
-  loneSaves,
-  maybeSaved,
-  speaksOf,
-  strays,
+  likelyAuthors,
+  possibleAuthors,
   type TimedChange,
-  type Writing,
-  wordsOf,
-  writersOf,
+  type WritePeriod,
+  withoutEscapes,
 } from "./attribution-rules.ts";
-import { type Content, contentsIn, movedPath, sameContent } from "./change.ts";
-import { compareSnapshots, type Step } from "./compare.ts";
+import { type Content, knownContents, movedPath, sameContent } from "./change.ts";
+import { compareSnapshots, type FolderRename } from "./compare.ts";
 import { applyFolderEvents, type FolderEvent, type TaskEvent } from "./folder-events.ts";
 import { contentOf, type FolderSnapshot, identityOf, isKnown } from "./folder-snapshot.ts";
 import { type Branch, branchOf } from "./git-branch.ts";
-import { gitChangesBetween, leaveBrought } from "./git-changes.ts";
+import { gitChangesBetween, removeGitChanges } from "./git-changes.ts";
 import type { Journal } from "./journal.ts";
 import { keepReplaced, withoutLoss } from "./review-decisions.ts";
 import {
@@ -27,9 +27,9 @@ import {
   isMade,
   knownFolders,
   noteFiles,
+  reactivateFolderRename,
   type TaskChanges,
-  takeUpFolder,
-  withPartners,
+  withRenamedPaths,
 } from "./task-changes.ts";
 import type { createTaskRecords } from "./task-records.ts";
 
@@ -50,7 +50,7 @@ export type Watch = {
   /** Changes whose author isn't known yet, oldest first. */
   open: FolderEvent[];
   /** Changes that are attributed to a command, by command. */
-  changedDuring: Map<Writing, TimedChange[]>;
+  changedDuring: Map<WritePeriod, TimedChange[]>;
   /** A queued scan that hasn't started. New requests share it, since it covers everything that happens before its start. */
   waiting: Promise<boolean> | null;
   again: NodeJS.Timeout | undefined;
@@ -69,7 +69,7 @@ const timed = ({ path, since, at, before, after }: FolderEvent): TimedChange => 
   how: before === null ? "made" : after === null ? "removed" : "changed",
   isText: typeof (after ?? before) === "string",
 });
-function addChange({ changedDuring }: Watch, writing: Writing, change: FolderEvent) {
+function addChange({ changedDuring }: Watch, writing: WritePeriod, change: FolderEvent) {
   if (writing.paths === null && change.kind !== "folder")
     changedDuring.set(writing, [...(changedDuring.get(writing) ?? []), timed(change)]);
 }
@@ -80,7 +80,7 @@ function addChange({ changedDuring }: Watch, writing: Writing, change: FolderEve
  */
 function markDoubtful({ changedDuring }: Watch, task: string, { entries }: TaskChanges) {
   for (const [writing, done] of changedDuring) {
-    for (const path of writing.task === task ? maybeSaved(done) : []) {
+    for (const path of writing.task === task ? findPossibleSaves(done) : []) {
       const change = entries.get(path);
       if (change && !change.doubtful) entries.set(path, { ...change, doubtful: true });
     }
@@ -91,19 +91,19 @@ function markDoubtful({ changedDuring }: Watch, task: string, { entries }: TaskC
 const isChangedAgain = ({ changedDuring }: Watch, path: string) =>
   [...changedDuring.values()].some((done) => done.filter((change) => change.path === path).length > 1);
 
-const programs = new WeakMap<Writing, string>();
+const programs = new WeakMap<WritePeriod, string>();
 /** Files that define what `npm run report` or `make report` runs. */
 const RECIPES = { "package.json": /\b(?:npm|pnpm|yarn|bun)\b/, Makefile: /\bmake\b/ };
 /**
  * Returns the text of a command and of the scripts in the folder that it names. Call this when the command starts: it may delete its
  * scripts, so their texts are cached.
  */
-export function programOf(writing: Writing, { items }: FolderSnapshot): string {
+export function programText(writing: WritePeriod, { items }: FolderSnapshot): string {
   let program = programs.get(writing);
   if (program === undefined) {
     const textsIn = (words: string) =>
-      [...items].flatMap(([path, { bytes }]) => (bytes && speaksOf(words, path) ? [bytes.toString("utf8")] : []));
-    const words = wordsOf(writing.command);
+      [...items].flatMap(([path, { bytes }]) => (bytes && containsName(words, path) ? [bytes.toString("utf8")] : []));
+    const words = withoutEscapes(writing.command);
     const recipes = Object.entries(RECIPES).flatMap(([file, runner]) => (runner.test(words) ? textsIn(file) : []));
     const said = [words, ...recipes].join("\n");
     program = [said, ...textsIn(said)].join("\n");
@@ -115,10 +115,10 @@ export function programOf(writing: Writing, { items }: FolderSnapshot): string {
 /**
  * Scores how much of a file's path a command names: the file, and folders created since the command started. Deeper folders score higher.
  */
-function spokenOf(path: string, writing: Writing, seen: FolderSnapshot): number {
+function pathMentionScore(path: string, writing: WritePeriod, seen: FolderSnapshot): number {
   const isNew = (folder: string) => (seen.items.get(folder)?.birthtimeMs ?? 0) >= writing.start;
   const names = [path, ...[...foldersAbove([path])].filter(isNew)];
-  const spoken = names.filter((name) => speaksOf(programOf(writing, seen), name));
+  const spoken = names.filter((name) => containsName(programText(writing, seen), name));
   return spoken.reduce((sum, name) => sum + name.split("/").length, 0);
 }
 
@@ -130,37 +130,37 @@ function markSaves(
   { changedDuring, seen }: Watch,
   task: string,
   { entries, folders }: TaskChanges,
-  isMeant: (writing: Writing) => boolean,
+  isMeant: (writing: WritePeriod) => boolean,
 ): boolean {
   const saves = [...changedDuring].flatMap(([writing, done]) => {
     if (writing.task !== task || !isMeant(writing)) return [];
-    const program = programOf(writing, seen!);
+    const program = programText(writing, seen!);
     // Files in a folder that the command created and names are the command's.
-    const isOwn = (folder: string) => isMade(folders.get(folder)) && speaksOf(program, folder);
-    return [...loneSaves(done, writing, program), ...strays(done, writing)].filter(
+    const isOwn = (folder: string) => isMade(folders.get(folder)) && containsName(program, folder);
+    return [...findSingleSaves(done, writing, program), ...findStraySaves(done, writing)].filter(
       (path) => ![...foldersAbove([path])].some(isOwn),
     );
   });
   const isSave = new Set(saves);
   // A renamed file is one change with two paths: it counts as a save only if both do.
-  const marked = saves.filter((path) => [...withPartners(entries, [path])].every((other) => isSave.has(other)));
+  const marked = saves.filter((path) => [...withRenamedPaths(entries, [path])].every((other) => isSave.has(other)));
   const fresh = marked.filter((path) => entries.get(path)?.shared === undefined && entries.has(path));
   for (const path of fresh) entries.set(path, { ...entries.get(path)!, shared: true });
   return fresh.length > 0;
 }
 
 const isLate = (at: number) => Date.now() - at > LATE_NEWS_MS;
-const isAlone = (writers: readonly Writing[]) => new Set(writers.map(({ task }) => task)).size === 1;
+const isAlone = (writers: readonly WritePeriod[]) => new Set(writers.map(({ task }) => task)).size === 1;
 
 /** Attributes open changes to tasks. A change without author stays open while an event may still arrive; after that, it is the person's. */
-function claim(watch: Watch, writings: readonly Writing[]): Map<string, TaskEvent[]> {
+function attributeChanges(watch: Watch, writings: readonly WritePeriod[]): Map<string, TaskEvent[]> {
   const { dir, open, tasks: present } = watch;
   // A renamed file causes two changes, one for each name. Both get the same author.
   const moves = new Map(open.flatMap((change) => (change.from === undefined ? [] : [[change.from, change]])));
   const found = open.map((change) => {
     const { path, at } = change;
     const move = change.after === null ? moves.get(path) : undefined;
-    return { change, writers: writersOf(dir, move?.at === at ? move : change, writings) };
+    return { change, writers: possibleAuthors(dir, move?.at === at ? move : change, writings) };
   });
   for (const { change, writers } of found) if (isAlone(writers) && !writers[0]!.isLeft) addChange(watch, writers[0]!, change);
   watch.open = [];
@@ -173,11 +173,11 @@ function claim(watch: Watch, writings: readonly Writing[]): Map<string, TaskEven
     if (isUnsure || writers.length === 0) continue;
     const authors = isAlone(writers)
       ? writers
-      : likeliest(
+      : likelyAuthors(
           timed(change),
           writers,
           (writing) => watch.changedDuring.get(writing) ?? [],
-          (writing) => spokenOf(change.path, writing, watch.seen!),
+          (writing) => pathMentionScore(change.path, writing, watch.seen!),
         );
     const tasks = new Set(authors.map(({ task }) => task));
     for (const task of tasks) {
@@ -222,9 +222,9 @@ export function createAttribution({ records, keep }: Collaborators) {
     }
   }
 
-  function follow(watch: Watch, move: Step) {
+  function follow(watch: Watch, move: FolderRename) {
     for (const changes of records.changesIn(watch.dir)) {
-      takeUpFolder(changes, move);
+      reactivateFolderRename(changes, move);
       followFolder(changes, move);
     }
     watch.named = new Set([...watch.named].map((path) => movedPath(path, move)));
@@ -253,8 +253,8 @@ export function createAttribution({ records, keep }: Collaborators) {
   }
 
   /** Attributes open changes to the tasks whose tool calls were running. Changes that no task claims are the person's. */
-  async function settle(watch: Watch, writings: readonly Writing[], lookedAt: number): Promise<boolean> {
-    const claimed = claim(watch, writings);
+  async function settle(watch: Watch, writings: readonly WritePeriod[], lookedAt: number): Promise<boolean> {
+    const claimed = attributeChanges(watch, writings);
     for (const task of new Set([...watch.tasks, ...claimed.keys()])) await add(watch, task, claimed.get(task) ?? [], lookedAt);
     for (const writing of watch.changedDuring.keys()) if (writing.end <= lookedAt) watch.changedDuring.delete(writing);
     followAll(watch);
@@ -276,7 +276,7 @@ export function createAttribution({ records, keep }: Collaborators) {
     const copies = records.copiesOf(task, dir);
     for (const change of own) {
       const entry = changes.entries.get(change.path);
-      if (entry) change.before = await copies.recognise(change.before, contentsIn(entry));
+      if (entry) change.before = await copies.recognise(change.before, knownContents(entry));
     }
     const wasTruncated = changes.truncated;
     changes.truncated ||= seen!.truncated;
@@ -285,9 +285,9 @@ export function createAttribution({ records, keep }: Collaborators) {
       return item !== undefined && sameContent(contentOf(item), content);
     };
     const isMeanwhile = (path: string) => isChangedAgain(watch, path);
-    const wasLeft = await leaveBrought(changes, true);
+    const wasLeft = await removeGitChanges(changes, true);
     if (own.length > 0) await withoutLoss(changes, () => applyFolderEvents(changes, own, seen!), { isThere, isMeanwhile });
-    const isLeft = (await leaveBrought(changes)) || wasLeft;
+    const isLeft = (await removeGitChanges(changes)) || wasLeft;
     const isGone = (path: string) => !changes.entries.has(path) && !seen!.items.has(path);
     if (!tasks.has(task) && claimed.some(({ whileRunning }) => whileRunning)) await records.trashSaved(task, changes, isGone);
     markDoubtful(watch, task, changes);
@@ -299,18 +299,18 @@ export function createAttribution({ records, keep }: Collaborators) {
       markSaves(watch, task, known, () => true);
       await keep(task, known, { soon: true });
     }
-    await tellOthers(task, dir, own);
+    await markOverwritten(task, dir, own);
   }
 
   /** Records which task has switched the Git branch or committed since the last scan. */
-  async function noteBranch(watch: Watch, writings: readonly Writing[], unseenAt: number) {
+  async function noteBranch(watch: Watch, writings: readonly WritePeriod[], unseenAt: number) {
     const now = await branchOf(watch.dir);
     const before = watch.branch;
     watch.branch = now;
     if (!now || !before) return;
     async function note(at: number, change: (changes: TaskChanges) => void) {
       const happened = { path: GIT_STEP, since: at, at, unseenAt, seenBy: Date.now() };
-      for (const writing of writersOf(watch.dir, happened, writings)) {
+      for (const writing of possibleAuthors(watch.dir, happened, writings)) {
         const { task } = writing;
         if (task === null) continue;
         const step: TimedChange = { path: GIT_STEP, since: at, at, how: "changed", isText: false };
@@ -334,7 +334,7 @@ export function createAttribution({ records, keep }: Collaborators) {
   }
 
   /** Marks other tasks' changes that this task overwrote. Otherwise, the new content would count as the person's. */
-  async function tellOthers(by: string, dir: string, happenings: readonly TaskEvent[]) {
+  async function markOverwritten(by: string, dir: string, happenings: readonly TaskEvent[]) {
     const written = happenings.filter(({ shared }) => !shared).map(({ path }) => path);
     for (const { task, changes } of records.inFolder(dir)) {
       if (task === by) continue;

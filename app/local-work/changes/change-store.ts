@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { folderKey } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
-import { type Change, contentsIn } from "./change.ts";
+import { type Change, knownContents } from "./change.ts";
 import type { FolderChange } from "./compare.ts";
 import type { Accepted, Dropped } from "./review-decisions.ts";
 import { type ChangesByPath, noChanges, type TaskChanges } from "./task-changes.ts";
@@ -162,7 +162,7 @@ export function createChangeStore(folder: string) {
 }
 
 const lengthOf = (change: Change) =>
-  contentsIn(change).reduce((sum, content) => sum + (typeof content === "string" ? content.length : 0), 0);
+  knownContents(change).reduce((sum, content) => sum + (typeof content === "string" ? content.length : 0), 0);
 
 /** Joins small pieces to blocks of 1 MB, to avoid thousands of small writes. */
 function* inBlocks(pieces: Iterable<string>) {

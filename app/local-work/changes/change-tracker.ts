@@ -3,23 +3,23 @@ import type { FileChange, RejectedChange, TaskChangesList } from "../../bridge/r
 import { folderKey, sameFolder } from "../../common/folders.ts";
 import type { Intent } from "../../engine/permissions/permission-requests.ts";
 import { comparePaths, mayHoldWork } from "../files/walk.ts";
-import { createAttribution, programOf, type Watch } from "./attribution.ts";
-import { isNamed, type Writing } from "./attribution-rules.ts";
-import { holds, isCopied, isFolderMark, sameContent, sizeIn } from "./change.ts";
-import { type Step, withMovedFolder } from "./compare.ts";
+import { createAttribution, programText, type Watch } from "./attribution.ts";
+import { isNamed, type WritePeriod } from "./attribution-rules.ts";
+import { hasContent, isCopied, isFolderMark, sameContent, sizeIn } from "./change.ts";
+import { type FolderRename, withMovedFolder } from "./compare.ts";
 import type { Endangered, Sealing } from "./file-backups.ts";
 import { areAllThere, contentOf, isKnown, type Limits, statesAt } from "./folder-snapshot.ts";
 import { branchOf } from "./git-branch.ts";
-import { leaveBrought } from "./git-changes.ts";
-import { standsIn } from "./git-history.ts";
-import { presentOf, takeUp } from "./inactive-changes.ts";
+import { removeGitChanges } from "./git-changes.ts";
+import { readGitStates } from "./git-history.ts";
+import { presentOf, reactivateUndone } from "./inactive-changes.ts";
 import { createJournals } from "./journal.ts";
 import { describeChanges, describeFolder } from "./patch.ts";
 import { restoreChanges, type Trash } from "./restore-changes.ts";
 import { changedBy } from "./restore-file.ts";
-import { accept, decisionsOf, takeAsSaved, takeBack, withoutLoss } from "./review-decisions.ts";
+import { accept, attributeLaterEdits, decisionsOf, takeBack, withoutLoss } from "./review-decisions.ts";
 import { takeStableSnapshot } from "./stable-snapshot.ts";
-import { isAside, isFolderRow, lastUndone, lostFiles, rowsOf, type TaskChanges } from "./task-changes.ts";
+import { isFolderRow, isTemporaryName, lastUndone, listedPaths, lostFiles, type TaskChanges } from "./task-changes.ts";
 import { createTaskRecords } from "./task-records.ts";
 import { unstageUndone } from "./unstage-undone.ts";
 import { isMeant, pathIn, pathsNamedBy, withoutCopy } from "./write-targets.ts";
@@ -82,8 +82,8 @@ export class ChangeTracker {
   /** By folder key. Of the folders in which no task works, only the latest stays cached. */
   readonly #watches = new Map<string, Watch>();
   readonly #turns = new Map<string, Watch>();
-  readonly #calls = new Map<string, Writing>();
-  #writings: Writing[] = [];
+  readonly #calls = new Map<string, WritePeriod>();
+  #writings: WritePeriod[] = [];
   /** By folder key: time of the last scan before a task's latest work there. */
   readonly #workedAfter = new Map<string, number>();
   #ending = false;
@@ -164,7 +164,7 @@ export class ChangeTracker {
     const own = paths && new Set(paths.map(folderKey));
     const writing = this.#write({ ...call, task, paths: own, end: Number.POSITIVE_INFINITY, isLeft });
     this.#calls.set(id, writing);
-    if (!own && watch.seen) programOf(writing, watch.seen);
+    if (!own && watch.seen) programText(writing, watch.seen);
     void this.#lookSoon(watch);
   }
 
@@ -305,7 +305,7 @@ export class ChangeTracker {
     });
     const { entries, folders, now, hasCopy, ...more } = listed;
     const lost = lostFiles(entries, hasCopy);
-    const rows = rowsOf(entries).filter((path) => !lost.has(path));
+    const rows = listedPaths(entries).filter((path) => !lost.has(path));
     // Outside the queue: comparing texts takes time, and the next task's start shouldn't wait for it.
     const asked = rows.map((path) => {
       const change = entries.get(path)!;
@@ -318,7 +318,7 @@ export class ChangeTracker {
     const changes = rows.map((path, at): FileChange => {
       const { before, after, from, shared, by, kept, whileRunning, brought } = entries.get(path)!;
       const isOnlyRenamed = from !== undefined && sameContent(entries.get(from)?.before ?? null, after);
-      const edited = !isFolderMark(after) && !isOnlyRenamed && !holds(now.get(path)?.content ?? null, after, before);
+      const edited = !isFolderMark(after) && !isOnlyRenamed && !hasContent(now.get(path)?.content ?? null, after, before);
       const editedBy = (edited || shared) && names.get(by);
       const row: FileChange = { path, ...described[at]!, edited };
       if (editedBy) row.editedBy = editedBy;
@@ -337,8 +337,8 @@ export class ChangeTracker {
   /** Accepts changes (`paths` null: all). The original contents stay stored until the task is deleted. */
   accept(task: string, dir: string, paths: string[] | null): Promise<{ ok: true }> {
     return this.#decide(task, dir, async (changes) => {
-      await leaveBrought(changes);
-      await takeUp(changes, this.#records.copiesOf(task, changes.dir), this.#backups.undoneIn);
+      await removeGitChanges(changes);
+      await reactivateUndone(changes, this.#records.copiesOf(task, changes.dir), this.#backups.undoneIn);
       accept(changes, paths);
     });
   }
@@ -400,7 +400,7 @@ export class ChangeTracker {
   ): Promise<RejectedChange[]> {
     const { results, left } = await this.#queued(async () => {
       const changes = await this.#presentChangesOf(task, dir);
-      const resting = await takeUp(changes, this.#records.copiesOf(task, changes.dir), this.#backups.undoneIn);
+      const resting = await reactivateUndone(changes, this.#records.copiesOf(task, changes.dir), this.#backups.undoneIn);
       const watch = this.#watchOf(dir);
       const options = {
         trash: this.#trash,
@@ -408,7 +408,7 @@ export class ChangeTracker {
         isEnding: () => this.#ending,
         inFolder: () => this.#records.changesIn(dir),
         // Rename the folder in the snapshot, too, so that the next scan finds no difference.
-        onMove: (step: Step) => {
+        onMove: (step: FolderRename) => {
           if (watch.seen) watch.seen = withMovedFolder(watch.seen, step);
         },
       };
@@ -421,7 +421,7 @@ export class ChangeTracker {
       const asked = from === "undone" && !paths && last.size < undone.size ? [...last.keys()] : paths;
       const results = await this.byPerson(dir, touched, (leave) =>
         withoutLoss(changes, async () => {
-          if (evenSaved && paths) await takeAsSaved(changes, paths);
+          if (evenSaved && paths) await attributeLaterEdits(changes, paths);
           const results = await restoreChanges(changes, from, asked, options);
           for (const { path, conflict, shared } of results) if (conflict || shared) leave(path);
           return results;
@@ -476,7 +476,7 @@ export class ChangeTracker {
     return done;
   }
 
-  #write(writing: Writing): Writing {
+  #write(writing: WritePeriod): WritePeriod {
     const old = Date.now() - WRITINGS_KEPT_MS;
     this.#writings = [...this.#writings.filter(({ end }) => end > old), writing];
     for (const watch of new Set(this.#turns.values())) watch.journal.note([...watch.tasks], this.#writings);
@@ -510,7 +510,7 @@ export class ChangeTracker {
   async #followRenamed(changes: TaskChanges) {
     const watch = this.#watchOf(changes.dir);
     const isAtRest = watch.seen && watch.tasks.size === 0;
-    const left = [...changes.entries, ...changes.undone].filter(([path, { after }]) => after !== null && !isAside(path));
+    const left = [...changes.entries, ...changes.undone].filter(([path, { after }]) => after !== null && !isTemporaryName(path));
     const paths = left.map(([path]) => path);
     if (!isAtRest && (await areAllThere(changes.dir, paths))) return;
     const before = this.#records.inFolder(watch.dir).map((record) => ({ ...record, ...record.changes }));
@@ -536,10 +536,10 @@ export class ChangeTracker {
     const options = { first: watch.named, limits: this.#limits, isAtWork: this.#hasCommands(watch) };
     // While a command is running, keep the Git state from before it. Files that Git brings until the command ends are then recognised,
     // whenever scans happen.
-    const stands = seen && (await standsIn(dir, seen.items.keys()));
+    const stands = seen && (await readGitStates(dir, seen.items.keys()));
     const { now, unsettled } = await takeStableSnapshot(dir, seen, options);
     const isMidway = unsettled || this.#hasCommands(watch, { inFront: true });
-    const git = seen && isMidway ? seen.git : (stands ?? (await standsIn(dir, now.items.keys())));
+    const git = seen && isMidway ? seen.git : (stands ?? (await readGitStates(dir, now.items.keys())));
     await this.#attribution.note(watch, { ...now, git });
     await this.#attribution.noteBranch(watch, this.#writings, seen?.at ?? began);
     const changed = await this.#attribution.settle(watch, this.#writings, began);
@@ -575,7 +575,7 @@ export class ChangeTracker {
     await this.#recover(dir);
     const changes = await this.#records.of(task, dir);
     await this.#followRenamed(changes);
-    await leaveBrought(changes);
+    await removeGitChanges(changes);
     return changes;
   }
 

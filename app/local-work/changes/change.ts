@@ -27,7 +27,7 @@ export type Change = {
   readonly savedBetween?: boolean;
   /** Git also brought other people's changes into this file. An undo would remove them. */
   readonly brought?: boolean;
-  /** Git state before the change: see `Stands`. */
+  /** Git state before the change: see `GitStates`. */
   readonly stand?: string;
   /** Earlier contents that the task had written here and that disappeared. Git may bring them back with another branch. */
   readonly others?: readonly (Content | null)[];
@@ -43,7 +43,7 @@ export type Change = {
 export const hasNewMode = ({ before, after, mode, newMode }: Change): boolean =>
   before !== null && after !== null && mode !== undefined && newMode !== undefined && mode !== newMode;
 /** Returns all contents that the path is known to have had. */
-export const contentsIn = ({ before, after, others = [] }: Pick<Change, "before" | "after" | "others">) => [
+export const knownContents = ({ before, after, others = [] }: Pick<Change, "before" | "after" | "others">) => [
   before,
   after,
   ...others,
@@ -63,16 +63,16 @@ export const sizeIn = ({ mark }: Mark) => Number(mark.split(" ")[3]);
 export const sameContent = (a: Content | null, b: Content | null): boolean =>
   a === b || (isMark(a) && isMark(b) && a.mark === b.mark);
 /** Whether a text contains Git's conflict markers. */
-export const isTorn = (content: Content | null): boolean =>
+export const hasConflictMarkers = (content: Content | null): boolean =>
   typeof content === "string" && /^<{7} .*^={7}$.*^>{7} /ms.test(content);
 /** Whether the file has its original content, name and permissions. */
-export const isNone = (change: Change): boolean =>
+export const isUnchanged = (change: Change): boolean =>
   sameContent(change.before, change.after) && change.from === undefined && !hasNewMode(change);
 /**
  * Whether both contents are equal, or both are files of the same size and time. A restored copy is a new file on disk, but has the
  * original's time.
  */
-export function asGoodAs(a: Content | null, b: Content | null): boolean {
+export function isSameOrCopy(a: Content | null, b: Content | null): boolean {
   if (sameContent(a, b) || !isCopied(a) || !isCopied(b)) return sameContent(a, b);
   const [[, , , size, time], [, , , otherSize, otherTime]] = [a.mark.split(" "), b.mark.split(" ")];
   return size === otherSize && Math.round(Number(time)) === Math.round(Number(otherTime));
@@ -81,8 +81,8 @@ export function asGoodAs(a: Content | null, b: Content | null): boolean {
 const sameWords = (a: Content | null, b: Content | null) =>
   typeof a === "string" && typeof b === "string" && a.replaceAll("\r\n", "\n") === b.replaceAll("\r\n", "\n");
 /** Whether `now` is the content `then`, and not `other`. Ignores line endings, which Git may have converted. */
-export const holds = (now: Content | null, then: Content | null, other: Content | null): boolean =>
-  sameContent(now, then) || (!sameContent(now, other) && (asGoodAs(now, then) || sameWords(now, then)));
+export const hasContent = (now: Content | null, then: Content | null, other: Content | null): boolean =>
+  sameContent(now, then) || (!sameContent(now, other) && (isSameOrCopy(now, then) || sameWords(now, then)));
 
 /** Returns a path as it is after a folder was moved. */
 export function movedPath(path: string, { from, to }: { from: string; to: string }): string {

@@ -31,12 +31,12 @@ export type FolderChange = {
   isEmpty?: boolean;
 };
 /** The rename of a folder. */
-export type Step = { from: string; to: string };
-type IsTaken = (name: string, steps: readonly Step[]) => boolean;
+export type FolderRename = { from: string; to: string };
+type IsTaken = (name: string, steps: readonly FolderRename[]) => boolean;
 export type FolderChanges = {
   moved: MovedFolder[];
   /** The renames in order, since folders may have taken each other's names. */
-  steps: readonly Step[];
+  steps: readonly FolderRename[];
   folders: (Moment & FolderChange & { path: string })[];
   /** Sorted by path. Paths in moved folders have the folder's new name. */
   differences: Difference[];
@@ -73,7 +73,7 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot, i
     }
     if ((next && modeOf(next) === modeOf(item) && sameItem(item, next)) || !isKnown(now, path)) continue;
     const after = next && !isFolder(next) ? contentOf(next) : null;
-    const moment = after === null ? removedAt(path, before, now) : cameAt(path, next!, before, now);
+    const moment = after === null ? removedAt(path, before, now) : appearedAt(path, next!, before, now);
     const modes = { mode: modeOf(item), newMode: after === null ? undefined : modeOf(next!) };
     const difference = { path, before: contentOf(item), after, ...modes, ...moment };
     differences.push(difference);
@@ -89,7 +89,7 @@ export function compareSnapshots(earlier: FolderSnapshot, now: FolderSnapshot, i
         before: null,
         after: contentOf(item),
         newMode: modeOf(item),
-        ...cameAt(path, item, before, now),
+        ...appearedAt(path, item, before, now),
       });
   }
   joinMoves(gone, differences, now);
@@ -116,7 +116,7 @@ function isTouchedSince({ at, items }: FolderSnapshot, item: Item | undefined): 
 }
 
 /** Returns when an item appeared at its path. Renaming a folder changes only the folder's ctime, not that of its files. */
-function cameAt(path: string, item: Item, before: FolderSnapshot, now: FolderSnapshot): Moment {
+function appearedAt(path: string, item: Item, before: FolderSnapshot, now: FolderSnapshot): Moment {
   if (isTouchedSince(before, item)) return madeAt(item);
   let folder = path;
   do folder = folderOf(folder);
@@ -150,8 +150,8 @@ function joinMoves(gone: { difference: Difference; item: Item }[], differences: 
     if (entry) join(difference, entry);
   }
   const removed = [...byItem.values()].filter(({ difference }) => difference.after === null);
-  const textsGone = onlyOnes(removed, ({ item }) => item.hash);
-  const textsCome = onlyOnes(
+  const textsGone = uniqueByKey(removed, ({ item }) => item.hash);
+  const textsCome = uniqueByKey(
     arrived.filter(({ from, before }) => !from && before === null),
     ({ path }) => now.items.get(path)!.hash,
   );
@@ -161,7 +161,7 @@ function joinMoves(gone: { difference: Difference; item: Item }[], differences: 
   }
 }
 
-function onlyOnes<T>(list: T[], keyOf: (item: T) => string | undefined): Map<string, T> {
+function uniqueByKey<T>(list: T[], keyOf: (item: T) => string | undefined): Map<string, T> {
   const found = new Map<string, T | null>();
   for (const item of list) {
     const key = keyOf(item);
@@ -174,11 +174,15 @@ function onlyOnes<T>(list: T[], keyOf: (item: T) => string | undefined): Map<str
  * Returns folders with the same identity but a new path, outer ones first. `steps` are the renames, in an order in which each new name is
  * free.
  */
-function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsTaken): { moved: MovedFolder[]; steps: Step[] } {
+function movedFolders(
+  earlier: FolderSnapshot,
+  now: FolderSnapshot,
+  isTaken: IsTaken,
+): { moved: MovedFolder[]; steps: FolderRename[] } {
   const places = new Map<string, string>();
   for (const [path, item] of now.items) if (isFolder(item)) places.set(identityOf(item) ?? "", path);
   places.delete("");
-  let left: Step[] = [];
+  let left: FolderRename[] = [];
   for (const [path, item] of earlier.items) {
     if (!isFolder(item) || !path) continue;
     const to = places.get(identityOf(item) ?? "");
@@ -187,34 +191,34 @@ function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsT
   left.sort((a, b) => a.from.length - b.from.length);
 
   const moved: MovedFolder[] = [];
-  const steps: Step[] = [];
+  const steps: FolderRename[] = [];
   const asideFrom = new Map<string, string>();
-  function take(step: Step) {
+  function take(step: FolderRename) {
     steps.push(step);
     left = left.map(({ from, to }) => ({ from: movedPath(from, step), to })).filter(({ from, to }) => from !== to);
   }
   while (left.length > 0) {
     const isInner = (path: string) => left.some(({ from }) => path.startsWith(`${from}/`));
     // The folder into which this one moves must have its new name first.
-    const isEarly = ({ from, to }: Step) =>
+    const isEarly = ({ from, to }: FolderRename) =>
       left.some(
         (other) =>
           other.from !== from && (to.startsWith(`${other.from}/`) || to.startsWith(`${other.to}/`)) && !isInner(other.from),
       );
-    const isReady = (step: Step) => !isInner(step.from) && !isEarly(step);
+    const isReady = (step: FolderRename) => !isInner(step.from) && !isEarly(step);
     const next = left.find((step) => !isTakenAfter(steps, step.to, earlier.items) && isReady(step));
     if (next && !isTaken(next.to, steps)) {
       const there = now.items.get(next.to)!;
       const from = asideFrom.get(next.from) ?? next.from;
-      moved.push({ from, to: next.to, mark: contentOf(there), ...cameAt(next.to, there, earlier, now) });
+      moved.push({ from, to: next.to, mark: contentOf(there), ...appearedAt(next.to, there, earlier, now) });
       take(next);
       continue;
     }
     // An item was removed to free this name. Then don't follow the folder, only its files.
-    const isStuck = (step: Step) => step === next || (isReady(step) && !left.some(({ from }) => from === step.to));
+    const isStuck = (step: FolderRename) => step === next || (isReady(step) && !left.some(({ from }) => from === step.to));
     if (left.some(isStuck)) left = left.filter((step) => !isStuck(step));
     else {
-      const isInTheWay = ({ from }: Step) => left.some(({ to }) => to === from || to.startsWith(`${from}/`));
+      const isInTheWay = ({ from }: FolderRename) => left.some(({ to }) => to === from || to.startsWith(`${from}/`));
       const { from } = left.find((step) => !isInner(step.from) && isInTheWay(step))!;
       asideFrom.set(`${from}\0`, from);
       take({ from, to: `${from}\0` });
@@ -224,7 +228,7 @@ function movedFolders(earlier: FolderSnapshot, now: FolderSnapshot, isTaken: IsT
 }
 
 /** Returns the snapshot as if the folder had always had its new name. */
-export function withMovedFolder(snapshot: FolderSnapshot, move: Step): FolderSnapshot {
+export function withMovedFolder(snapshot: FolderSnapshot, move: FolderRename): FolderSnapshot {
   return {
     ...snapshot,
     items: new Map([...snapshot.items].map(([path, item]) => [movedPath(path, move), item])),

@@ -8,11 +8,11 @@ import { copyFile, link, mkdir, open, readdir, readFile, rm, stat, utimes, write
 import { dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { LOOKED_AT_FOR_NUL } from "../../common/decode-text.ts";
+import { NUL_CHECK_BYTES } from "../../common/decode-text.ts";
 import { freeBytesAt } from "../../common/disk-full.ts";
 import { looksSecret } from "../../common/looks-secret.ts";
 import { renameWhenFree } from "../../common/retry-busy.ts";
-import { asGoodAs, type Change, type Content, contentsIn, isCopied, type Mark, sameContent, sizeIn } from "./change.ts";
+import { type Change, type Content, isCopied, isSameOrCopy, knownContents, type Mark, sameContent, sizeIn } from "./change.ts";
 import { contentsAt, type State } from "./folder-snapshot.ts";
 import { type ChangesByPath, contentsOf, type TaskChanges } from "./task-changes.ts";
 
@@ -109,7 +109,7 @@ export function createFileBackups(folder: string, sealing: Sealing) {
   async function recognise(found: Content | null, known: readonly (Content | null)[], file?: string): Promise<Content | null> {
     if (!isCopied(found)) return found;
     const alike = known.filter(isCopied).filter((content) => sizeIn(content) === sizeIn(found));
-    if (alike.length === 0 || alike.some((content) => asGoodAs(content, found))) return found;
+    if (alike.length === 0 || alike.some((content) => isSameOrCopy(content, found))) return found;
     const sum = await sumOf(found, file).catch(() => null);
     for (const content of alike) if (sum !== null && (await sumOf(content).catch(() => null)) === sum) return content;
     return found;
@@ -139,7 +139,7 @@ export function createFileBackups(folder: string, sealing: Sealing) {
       );
       for (const [at, [path, change]] of changes.entries()) {
         const state = states[at]!;
-        state.content = await recognise(state.content, contentsIn(change), join(dir, path));
+        state.content = await recognise(state.content, knownContents(change), join(dir, path));
       }
       return states;
     },
@@ -226,7 +226,7 @@ async function mayBeSecret(file: string, size: number): Promise<boolean> {
     return buffer.subarray(0, bytesRead);
   };
   try {
-    if ((await startOf(LOOKED_AT_FOR_NUL)).includes(0)) return false;
+    if ((await startOf(NUL_CHECK_BYTES)).includes(0)) return false;
     return looksSecret("", (await startOf(SEARCHED_BYTES)).toString("latin1")) !== null;
   } finally {
     await handle.close();

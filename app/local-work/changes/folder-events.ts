@@ -1,9 +1,9 @@
 /** Events in a folder, and how they update a task's changes. */
 
 import { isFolderMark, sameContent } from "./change.ts";
-import type { Difference, FolderChange, Step } from "./compare.ts";
+import type { Difference, FolderChange, FolderRename } from "./compare.ts";
 import { contentOf, type FolderSnapshot, isKnown } from "./folder-snapshot.ts";
-import { goOnFrom } from "./inactive-changes.ts";
+import { updateBeforeAdding } from "./inactive-changes.ts";
 import {
   addDifferences,
   addFolderChange,
@@ -30,7 +30,7 @@ export function applyFolderEvents(changes: TaskChanges, happenings: readonly Tas
   const lostFolders = movesWithoutFolder(changes, happenings, seen);
   for (const { to } of lostFolders) changes.entries.delete(to);
   const written = happenings.filter(({ kind }) => kind === "file");
-  goOnFrom(changes, written, seen);
+  updateBeforeAdding(changes, written, seen);
   for (const { kind, path, shared, ...change } of happenings) {
     if (kind === "folder" && !(shared && !isMade(change))) addFolderChange(changes, path, change);
   }
@@ -49,7 +49,11 @@ export function applyFolderEvents(changes: TaskChanges, happenings: readonly Tas
 }
 
 /** Returns folders that the task had renamed and has now removed or emptied, inner ones first. */
-function movesWithoutFolder({ entries, folders }: TaskChanges, happenings: readonly FolderEvent[], seen: FolderSnapshot): Step[] {
+function movesWithoutFolder(
+  { entries, folders }: TaskChanges,
+  happenings: readonly FolderEvent[],
+  seen: FolderSnapshot,
+): FolderRename[] {
   const moves = [...entries].flatMap(([to, { from, after }]) => {
     const item = seen.items.get(to);
     const isThere = !isFolderMark(after) || !isKnown(seen, to) || (item && sameContent(contentOf(item), after));
@@ -57,6 +61,6 @@ function movesWithoutFolder({ entries, folders }: TaskChanges, happenings: reado
   });
   const touched = moves.length === 0 ? new Set() : foldersAbove(happenings.flatMap(({ path, from = path }) => [path, from]));
   // Another, older folder may have the original name by now.
-  const isFree = ({ from }: Step) => !seen.items.has(from) || isMade(folders.get(from));
+  const isFree = ({ from }: FolderRename) => !seen.items.has(from) || isMade(folders.get(from));
   return moves.filter((move) => touched.has(move.to) && isFree(move)).sort((a, b) => b.to.length - a.to.length);
 }

@@ -1,10 +1,10 @@
 import { realpath } from "node:fs/promises";
 import { looksSecret } from "../../common/looks-secret.ts";
 import { isText, versionOf } from "../files/content.ts";
-import { lookAtMany, type Seen } from "../files/read-many.ts";
+import { type ItemOnDisk, readItems } from "../files/read-many.ts";
 import { walkFolder } from "../files/walk.ts";
 import type { Content } from "./change.ts";
-import type { Stands } from "./git-history.ts";
+import type { GitStates } from "./git-history.ts";
 
 /** Maximum size in bytes of a file whose text is part of the snapshot. */
 const MAX_TRACKED_BYTES = 512 * 1024;
@@ -31,7 +31,7 @@ const PASSING = /\.velmo-(?:save|aside)-[0-9a-f]+$|(?:^|\/)(?:(?:~\$|\.~lock\.)[
  * An item in the folder. Texts are stored as bytes, since thousands are cached and few are ever used. For secrets, images and large files,
  * only metadata is stored.
  */
-export type Item = Omit<Seen, "bytes"> & { readAt: number; hash?: string; bytes: Buffer | null };
+export type Item = Omit<ItemOnDisk, "bytes"> & { readAt: number; hash?: string; bytes: Buffer | null };
 
 export type FolderSnapshot = {
   items: Map<string, Item>;
@@ -46,7 +46,7 @@ export type FolderSnapshot = {
   /** Time in ms when the scan started. */
   at: number;
   /** Git state just before the scan. What Git brings later is attributed to nobody. */
-  git: Stands;
+  git: GitStates;
 };
 
 export type Limits = typeof LIMITS;
@@ -90,7 +90,7 @@ export async function snapshotFolder(dir: string, { reuse, first = [], ...option
       unless: stampOf(earlier[at]),
       sealed: looksSecret(path) !== null,
     }));
-    const found = await lookAtMany(wanted, MAX_TRACKED_BYTES);
+    const found = await readItems(wanted, MAX_TRACKED_BYTES);
     for (const [at, path] of paths.entries()) {
       const seen = found[at];
       const item = seen === "unchanged" ? earlier[at] : seen && itemOf(seen, readAt);
@@ -131,7 +131,7 @@ function stampOf(item: Item | undefined) {
   return { size: item.size, mtimeMs: item.mtimeMs, ctimeMs: item.ctimeMs };
 }
 
-function itemOf({ bytes, ...facts }: Seen, readAt: number): Item {
+function itemOf({ bytes, ...facts }: ItemOnDisk, readAt: number): Item {
   // latin1 is the fastest decoding. Secrets consist of ASCII characters, so every decoding finds them.
   const text = bytes && isText(bytes) && !looksSecret("", bytes.toString("latin1")) ? bytes : null;
   return { ...facts, readAt, bytes: text, ...(text && { hash: versionOf(text) }) };
@@ -158,7 +158,7 @@ export const isFolderState = ({ content, mode }: State) => content === null && m
 
 export async function contentsAt(dir: string, paths: readonly string[]): Promise<State[]> {
   const wanted = paths.map((path) => ({ file: `${dir}/${path}`, sealed: looksSecret(path) !== null }));
-  const found = await lookAtMany(wanted, MAX_TRACKED_BYTES);
+  const found = await readItems(wanted, MAX_TRACKED_BYTES);
   return found.map((seen) => {
     if (!seen || seen === "unchanged") return { content: null };
     return { content: seen.kind === "folder" ? null : contentOf(itemOf(seen, 0)), mode: modeOf(seen) };
@@ -172,7 +172,7 @@ export async function statesAt(dir: string, paths: Iterable<string>): Promise<Ma
 }
 
 export async function areAllThere(dir: string, paths: readonly string[]): Promise<boolean> {
-  const found = await lookAtMany(
+  const found = await readItems(
     paths.map((path) => ({ file: `${dir}/${path}`, sealed: true })),
     0,
   );
@@ -181,7 +181,7 @@ export async function areAllThere(dir: string, paths: readonly string[]): Promis
 
 /** Returns the identity of the folder at a path, or null if there is none. */
 export async function folderAt(dir: string, path: string): Promise<Content | null> {
-  const [seen] = await lookAtMany([{ file: `${dir}/${path}`, sealed: true }], 0);
+  const [seen] = await readItems([{ file: `${dir}/${path}`, sealed: true }], 0);
   return seen && seen !== "unchanged" && seen.kind === "folder" ? contentOf(itemOf(seen, 0)) : null;
 }
 

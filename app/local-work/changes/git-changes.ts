@@ -7,22 +7,22 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { readGit } from "../../git/run-git.ts";
-import { type Change, holds, isFolderMark, isTorn } from "./change.ts";
+import { type Change, hasConflictMarkers, hasContent, isFolderMark } from "./change.ts";
 import type { Difference } from "./compare.ts";
 import { type FolderSnapshot, isKnown, statesAt } from "./folder-snapshot.ts";
 import {
-  broughtInto,
+  applyGitChange,
   createHistories,
   folderOf,
+  type GitVersion,
+  gitChangeOf,
   type History,
   insideOf,
-  isFrom,
   isSame,
-  type Kept,
   MAX_KNOWN,
+  matchesVersion,
   NOWHERE,
   plainTextOf,
-  withBrought,
 } from "./git-history.ts";
 import { foldersAbove, type TaskChanges } from "./task-changes.ts";
 
@@ -42,7 +42,7 @@ type Work = Pick<Change, "before" | "after" | "mode" | "newMode" | "from" | "bro
  * Returns a change without what Git brought: that becomes a part of `before`, so an undo preserves it. Returns null if nothing else is
  * left. If the two can't be separated, marks the change as `brought` and `shared`. `there`: current content of the file.
  */
-async function withoutBrought<T extends Work>(
+async function withoutGitChange<T extends Work>(
   path: string,
   change: T,
   history: History,
@@ -51,29 +51,30 @@ async function withoutBrought<T extends Work>(
   const joined = { ...change, brought: true, shared: true };
   if (!isTouched(history, path)) return change;
   if (!history.ways) return joined;
-  const way = await broughtInto(history, path);
+  const way = await gitChangeOf(history, path);
   if (!way) return joined;
   if (isSame(way.old, way.next) && way.old?.mode === way.next?.mode) return change;
-  const before = await withBrought(history, path, way, change.before);
-  if (before !== null && (await isFrom(history, change.after, before)))
-    return history.isOpen && isTorn(change.after) ? joined : null;
+  const before = await applyGitChange(history, path, way, change.before);
+  if (before !== null && (await matchesVersion(history, change.after, before)))
+    return history.isOpen && hasConflictMarkers(change.after) ? joined : null;
   let left = change;
-  if (!holds(there, change.after, change.before)) {
-    const after = await withBrought(history, path, way, change.after);
+  if (!hasContent(there, change.after, change.before)) {
+    const after = await applyGitChange(history, path, way, change.after);
     // The task's work is missing, as on another branch, and may come back.
     if (before !== null && after !== null && isSame(after, before)) return change;
-    if (after === null || !(await isFrom(history, there, after))) return change.brought ? change : { ...change, brought: true };
+    if (after === null || !(await matchesVersion(history, there, after)))
+      return change.brought ? change : { ...change, brought: true };
     left = { ...change, after: there };
   }
   // Git overwrote work that wasn't committed. Only an undo can restore it, so preserve the change.
-  if (before === null) return (await isFrom(history, left.after, way.next)) ? left : joined;
+  if (before === null) return (await matchesVersion(history, left.after, way.next)) ? left : joined;
   // Both texts now match the current Git state, which may be reverted. From here on, the change is compared with this state.
   const moved = { ...left, stand: history.stand };
-  if (await isFrom(history, change.before, before)) return left === change ? change : moved;
+  if (await matchesVersion(history, change.before, before)) return left === change ? change : moved;
   const { from, ...changed } = moved;
   if (!before) return { ...changed, before: null } as T;
   const text = await plainTextOf(history, path, before);
-  if (text === null || isTorn(text)) return joined;
+  if (text === null || hasConflictMarkers(text)) return joined;
   const isProgram = before.mode === "100755";
   const mode = Boolean((change.newMode ?? 0) & 0o100) === isProgram ? change.newMode : change.mode;
   return { ...changed, before: text, mode } as T;
@@ -109,8 +110,9 @@ export async function gitChangesBetween(
     // The `.git` file of a linked worktree or of an inner repository.
     if (path.endsWith("/.git") && after !== null) continue;
     const stand = standAt(path, seen, now);
-    const history = isTorn(before) ? null : await historyOf(path, stand);
-    const isWhole = history?.ways && isTouched(history, path) && (isMidway || !(await withoutBrought(path, difference, history)));
+    const history = hasConflictMarkers(before) ? null : await historyOf(path, stand);
+    const isWhole =
+      history?.ways && isTouched(history, path) && (isMidway || !(await withoutGitChange(path, difference, history)));
     if (isWhole) brought.push(path);
     else left.push({ ...difference, stand });
   }
@@ -138,7 +140,7 @@ async function withRemoved(
   for (const [home, stand] of Object.entries(seen.git)) {
     const pathOf = (inside: string) => (home ? `${home}/${inside}` : inside);
     const history = await historyOf(pathOf(".git"), stand);
-    const last = new Map<string, Kept | undefined>();
+    const last = new Map<string, GitVersion | undefined>();
     // The command may have committed the removal.
     for (const ways of history?.ways?.made.toReversed() ?? []) for (const [inside, { old }] of ways) last.set(inside, old);
     for (const [inside, { next }] of history?.ways?.all ?? []) if (next) last.set(inside, next);
@@ -161,7 +163,8 @@ async function withRemoved(
       }
       // The original can't be restored from Git, so an undo preserves the file under its new name.
       for (const one of own)
-        if (one.before === null && (await isFrom(history, one.after, next))) Object.assign(one, { brought: true, shared: true });
+        if (one.before === null && (await matchesVersion(history, one.after, next)))
+          Object.assign(one, { brought: true, shared: true });
     }
   }
   return [...own, ...removed];
@@ -171,7 +174,7 @@ async function withRemoved(
  * Removes what Git brought from a task's changes. Needed again later, because Git may log an operation only after it has written the files.
  * `wholeOnly`: changes that are only partly Git's stay as they are, since more differences will be added. Returns whether anything changed.
  */
-export async function leaveBrought({ dir, entries, folders }: TaskChanges, wholeOnly = false): Promise<boolean> {
+export async function removeGitChanges({ dir, entries, folders }: TaskChanges, wholeOnly = false): Promise<boolean> {
   const historyOf = createHistories(dir);
   const touched: [string, Change, History][] = [];
   for (const [path, change] of entries) {
@@ -184,7 +187,7 @@ export async function leaveBrought({ dir, entries, folders }: TaskChanges, whole
   const gone: string[] = [];
   let isChanged = false;
   for (const [path, change, history] of touched) {
-    const left = await withoutBrought(path, change, history, states.get(path)?.content);
+    const left = await withoutGitChange(path, change, history, states.get(path)?.content);
     if (left === change || (left && wholeOnly)) continue;
     isChanged = true;
     const first = left?.brought && left.before === null && left.from === undefined ? firstNameOf(path, history) : undefined;

@@ -17,14 +17,14 @@ import { mergeTexts } from "./merge-texts.ts";
  * tree that Git created if a merge is open, including conflict markers, and the log entry that led to the commit, since Git may reach the
  * same commit again.
  */
-export type Stands = Record<string, string>;
+export type GitStates = Record<string, string>;
 type State = { log: string; merge: string };
 /** Two commits or trees to compare. */
 type Step = { from: string; to: string };
 /** A version of a file in Git. `text`: the version was merged here, and Git doesn't have it. */
-export type Kept = { mode: string; id: string; text?: string };
-export type Way = { old: Kept | undefined; next: Kept | undefined };
-type Ways = ReadonlyMap<string, Way>;
+export type GitVersion = { mode: string; id: string; text?: string };
+export type VersionChange = { old: GitVersion | undefined; next: GitVersion | undefined };
+type Ways = ReadonlyMap<string, VersionChange>;
 /**
  * How a repository's files changed, by path inside the repository. `all`: everything. `made`: the part that was committed here or removed
  * by a reset, oldest first. `ways` is null if Git can't tell.
@@ -48,7 +48,10 @@ export const MAX_KNOWN = 100;
 /**
  * Caches results by key: objects in Git never change, and every scan needs them. `isTold`: whether a result is valid and may stay cached.
  */
-function askOnce<Asked extends unknown[], T>(ask: (...asked: Asked) => Promise<T>, isTold: (answer: T) => boolean = () => true) {
+function cacheResults<Asked extends unknown[], T>(
+  ask: (...asked: Asked) => Promise<T>,
+  isTold: (answer: T) => boolean = () => true,
+) {
   const known = new Map<string, Promise<T>>();
   return (key: string, ...asked: Asked): Promise<T> => {
     const answer = known.get(key) ?? ask(...asked);
@@ -74,7 +77,7 @@ async function stateOf(folder: string): Promise<State | null> {
 }
 
 /** Returns the log of a repository in the reftable format, in the format of `logs/HEAD`. */
-const logInTables = askOnce(async (folder: string) => {
+const logInTables = cacheResults(async (folder: string) => {
   const said = await readGit(folder, ["reflog", "show", "--date=raw", "--format=%H %gd%x09%gs", "HEAD"]);
   const lines = said.stdout.split("\n").filter(Boolean).reverse();
   return lines.map((line, at) => `${at > 0 ? lines[at - 1]!.split(" ")[0] : "0"} ${line.replace("}", "")}\n`).join("");
@@ -93,7 +96,7 @@ function standIn({ log, merge }: State): string {
   return last ? `${last.to} ${merge} ${last.came}` : NOWHERE;
 }
 
-export async function standsIn(dir: string, paths: Iterable<string>): Promise<Stands> {
+export async function readGitStates(dir: string, paths: Iterable<string>): Promise<GitStates> {
   const inner = [...paths].filter((path) => path.endsWith("/.git")).map((path) => path.slice(0, -"/.git".length));
   const stands = ["", ...inner].map(async (folder) => {
     const state = await stateOf(join(dir, folder));
@@ -109,7 +112,7 @@ const DIFFER = ["-r", "-z", "--no-renames", "--relative"];
 
 /** Parses the output of `git diff-tree` for one or more steps. */
 function waysIn(said: string): Ways[] {
-  const steps: Map<string, Way>[] = [];
+  const steps: Map<string, VersionChange>[] = [];
   const keptAs = (mode: string, id: string) => (isNothing(id) ? undefined : { mode, id });
   const rows = said.matchAll(/([\da-f]{40,})\0(?=:)|:(\d+) (\d+) (\w+) (\w+) \w\0([^\0]+)\0/g);
   for (const [, step, mode = "", newMode = "", id = "", newId = "", path = ""] of rows) {
@@ -139,7 +142,7 @@ async function joinedBy(folder: string, { from, to }: Step): Promise<string> {
   return joined.code === 0 || joined.code === 1 ? joined.stdout.split("\n")[0]! : to;
 }
 
-const waysSince = askOnce(
+const waysSince = cacheResults(
   async (folder: string, { from, to }: Step, lines: readonly (Step & { what: string })[], merge: string) => {
     const made: (Ways | null)[] = [];
     let commits: Step[] = [];
@@ -185,7 +188,7 @@ async function historySince(home: string, folder: string, stand: string, state: 
 }
 
 /** Returns a function that finds the folder of the repository in which a file is. */
-export function homesIn(dir: string) {
+export function repositoryFinder(dir: string) {
   const homes = new Map<string, string>([["", ""]]);
   function homeOf(folder: string): string {
     const home = homes.get(folder) ?? (existsSync(join(dir, folder, ".git")) ? folder : homeOf(folderOf(folder)));
@@ -197,7 +200,7 @@ export function homesIn(dir: string) {
 
 /** Returns a function that reads histories. The state of each repository is read only once. */
 export function createHistories(dir: string) {
-  const homeOf = homesIn(dir);
+  const homeOf = repositoryFinder(dir);
   const states = new Map<string, Promise<State | null>>();
   const known = new Map<string, Promise<History | null>>();
   async function find(home: string, stand: string) {
@@ -217,11 +220,11 @@ export function createHistories(dir: string) {
 
 type Repository = Pick<History, "home" | "folder">;
 export const insideOf = ({ home }: Repository, path: string) => (home ? path.slice(home.length + 1) : path);
-const textById = askOnce(async (folder: string, id: string) => (await readGit(folder, ["cat-file", "blob", id])).stdout);
-const textOf = ({ folder }: Repository, { id, text }: Kept) => text ?? textById(`${folder} ${id}`, folder, id);
-export const isSame = (a: Kept | undefined, b: Kept | undefined) => a?.id === b?.id;
+const textById = cacheResults(async (folder: string, id: string) => (await readGit(folder, ["cat-file", "blob", id])).stdout);
+const textOf = ({ folder }: Repository, { id, text }: GitVersion) => text ?? textById(`${folder} ${id}`, folder, id);
+export const isSame = (a: GitVersion | undefined, b: GitVersion | undefined) => a?.id === b?.id;
 
-const sizeById = askOnce(async (history: Repository, kept: Kept) => {
+const sizeById = cacheResults(async (history: Repository, kept: GitVersion) => {
   const size = Number((await readGit(history.folder, ["cat-file", "-s", kept.id])).stdout || Number.NaN);
   const real = size <= LONGEST_POINTER && POINTER.exec(await textOf(history, kept))?.[1];
   return real ? Number(real) : size;
@@ -237,7 +240,11 @@ function idOf(text: string, { length }: string): string {
  * Whether Git would store this content as the version `kept`. Ignores line endings. If the content isn't stored as text, only the size is
  * compared.
  */
-export async function isFrom(history: Repository, content: Content | null, kept: Kept | undefined): Promise<boolean> {
+export async function matchesVersion(
+  history: Repository,
+  content: Content | null,
+  kept: GitVersion | undefined,
+): Promise<boolean> {
   if (content === null || !kept) return content === null && !kept;
   if (isCopied(content)) return sizeIn(content) === (await sizeById(`${history.folder} ${kept.id}`, history, kept));
   const text = typeof content === "string" ? content : linkTarget(content);
@@ -245,8 +252,12 @@ export async function isFrom(history: Repository, content: Content | null, kept:
 }
 
 /** Returns the version that Git would store for a content: one of `likely` if equal, otherwise a new one. */
-async function asKept(history: History, content: Content | null, likely: (Kept | undefined)[]): Promise<Kept | undefined> {
-  for (const kept of likely) if (await isFrom(history, content, kept)) return kept;
+async function asKept(
+  history: History,
+  content: Content | null,
+  likely: (GitVersion | undefined)[],
+): Promise<GitVersion | undefined> {
+  for (const kept of likely) if (await matchesVersion(history, content, kept)) return kept;
   if (isMark(content)) return { mode: "", id: content.mark };
   const { id } = likely.find(Boolean)!;
   return content === null ? undefined : { mode: "100644", id: idOf(content, id), text: content };
@@ -255,14 +266,18 @@ async function asKept(history: History, content: Content | null, likely: (Kept |
 /**
  * Returns the text of a version in Git, or null if the text isn't enough to restore the file, such as for links, LFS pointers and secrets.
  */
-export async function plainTextOf(history: Repository, path: string, kept: Kept): Promise<string | null> {
+export async function plainTextOf(history: Repository, path: string, kept: GitVersion): Promise<string | null> {
   if (!kept.mode.startsWith("100")) return null;
   const text = await textOf(history, kept);
-  return !POINTER.test(text) && !looksSecret(path, text) && (await isFrom(history, text, kept)) ? text : null;
+  return !POINTER.test(text) && !looksSecret(path, text) && (await matchesVersion(history, text, kept)) ? text : null;
 }
 
 /** Three-way merge of versions in Git: the common ancestor and two versions. Returns null on a conflict. */
-async function joinKept(history: History, path: string, all: (Kept | undefined)[]): Promise<Kept | undefined | null> {
+async function mergeVersions(
+  history: History,
+  path: string,
+  all: (GitVersion | undefined)[],
+): Promise<GitVersion | undefined | null> {
   const [first, ours, theirs] = all;
   if (isSame(first, ours)) return theirs;
   if (isSame(first, theirs) || isSame(ours, theirs)) return ours;
@@ -272,25 +287,25 @@ async function joinKept(history: History, path: string, all: (Kept | undefined)[
 }
 
 /** Returns what others changed in a file: all of Git's changes without the commits made here. Null if they can't be separated. */
-export async function broughtInto(history: History, path: string): Promise<Way | null> {
+export async function gitChangeOf(history: History, path: string): Promise<VersionChange | null> {
   const inside = insideOf(history, path);
   const { all, made } = history.ways!;
   const { old, next } = all.get(inside)!;
-  let left: Kept | undefined | null = next;
+  let left: GitVersion | undefined | null = next;
   for (const ways of made.toReversed()) {
     const own = ways.get(inside);
-    if (own && left !== null) left = await joinKept(history, path, [own.next, left, own.old]);
+    if (own && left !== null) left = await mergeVersions(history, path, [own.next, left, own.old]);
   }
   return left === null ? null : { old, next: left };
 }
 
 /** Applies the changes that Git brought to another version of the file. Returns null on a conflict. */
-export async function withBrought(history: History, path: string, { old, next }: Way, content: Content | null) {
-  return joinKept(history, path, [old, await asKept(history, content, [old, next]), next]);
+export async function applyGitChange(history: History, path: string, { old, next }: VersionChange, content: Content | null) {
+  return mergeVersions(history, path, [old, await asKept(history, content, [old, next]), next]);
 }
 
 /** Returns staged files, by path inside the repository. Empty while a merge is open, because staging then means resolving conflicts. */
-export async function readyIn(folder: string): Promise<Ways> {
+export async function readStagedFiles(folder: string): Promise<Ways> {
   const place = await stateFolderOf(folder);
   if (!place || OPEN.some((name) => existsSync(join(place, name)))) return new Map();
   const found = await readGit(folder, ["diff", "--cached", "--raw", "--no-abbrev", "--no-ext-diff", ...DIFFER]);

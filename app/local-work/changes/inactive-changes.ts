@@ -3,20 +3,20 @@
  * A change is inactive while nothing of it is in the folder: the person or another task reverted it, or another Git branch is checked out.
  * An undone change whose content is in the folder again becomes a normal change.
  */
-import { type Change, hasNewMode, holds, isFolderMark, isNone, movedPath, sameContent } from "./change.ts";
-import type { Difference, Step } from "./compare.ts";
+import { type Change, hasContent, hasNewMode, isFolderMark, isUnchanged, movedPath, sameContent } from "./change.ts";
+import type { Difference, FolderRename } from "./compare.ts";
 import type { FileBackups } from "./file-backups.ts";
 import { contentOf, contentsAt, type FolderSnapshot, isFolderState, modeOf, type State } from "./folder-snapshot.ts";
-import { type ChangesByPath, isAside, type TaskChanges, targetsIn, withPartners } from "./task-changes.ts";
+import { type ChangesByPath, isTemporaryName, type TaskChanges, targetsIn, withRenamedPaths } from "./task-changes.ts";
 
 type Found = {
   states: ReadonlyMap<string, State>;
   /** Renames that were reverted: folders that have their original names again, inner ones first. */
-  away: readonly Step[];
+  away: readonly FolderRename[];
 };
 
 async function findNow(dir: string, changes: ChangesByPath, copies: FileBackups): Promise<Found> {
-  const away: Step[] = [];
+  const away: FolderRename[] = [];
   const place = (path: string) => away.reduce(movedPath, path);
   const moves = [...changes].filter(([, { after }]) => isFolderMark(after)).sort(([a], [b]) => a.length - b.length);
   for (const [path, { from }] of moves) {
@@ -31,14 +31,14 @@ async function findNow(dir: string, changes: ChangesByPath, copies: FileBackups)
 }
 
 /** Returns the inactive changes. Files that took each other's names are inactive only together. */
-function restingIn(changes: ChangesByPath, { states, away }: Found): ChangesByPath {
+function findInactive(changes: ChangesByPath, { states, away }: Found): ChangesByPath {
   const targets = targetsIn(changes);
   function rests(path: string | undefined): boolean {
     const change = path === undefined ? undefined : changes.get(path);
     if (!change) return true;
     if (isFolderMark(change.after)) return change.from === path || away.some(({ from }) => from === path);
     const { content, mode } = states.get(path!)!;
-    return holds(content, change.before, change.after) && (!hasNewMode(change) || mode === change.mode);
+    return hasContent(content, change.before, change.after) && (!hasNewMode(change) || mode === change.mode);
   }
   return new Map([...changes].filter(([path, { from }]) => rests(path) && rests(from) && rests(targets.get(path))));
 }
@@ -47,8 +47,8 @@ function restingIn(changes: ChangesByPath, { states, away }: Found): ChangesByPa
  * Returns the active changes. If the person gave a file its original name back and continued editing it, only the task's edits of its
  * content remain.
  */
-function thereIn(changes: ChangesByPath, found: Found): ChangesByPath {
-  const resting = restingIn(changes, found);
+function findActive(changes: ChangesByPath, found: Found): ChangesByPath {
+  const resting = findInactive(changes, found);
   const there = new Map([...changes].filter(([path]) => !resting.has(path)));
   const contentAt = (path: string) => found.states.get(path)?.content ?? null;
   for (const [path, { from, before, after, newMode }] of there) {
@@ -58,14 +58,14 @@ function thereIn(changes: ChangesByPath, found: Found): ChangesByPath {
     const first = there.get(from);
     if (first?.after !== null) continue;
     const change = { ...first, after, newMode };
-    if (isNone(change)) there.delete(from);
+    if (isUnchanged(change)) there.delete(from);
     else there.set(from, change);
   }
   return there;
 }
 
 /** Returns the reverse of a change. `from`: new path of the file, if the change moved it. */
-export const wayBack = (
+export const reverseChange = (
   { before, after, mode, newMode, savedBetween, doubtful, moreInTrash, others }: Change,
   from: string | undefined,
 ): Change => ({
@@ -81,7 +81,7 @@ export const wayBack = (
 });
 
 /** Moves inactive changes from one list to the other, in reverse. */
-function turn(changes: TaskChanges, list: "entries" | "undone", resting: ChangesByPath, away: Found["away"] = []) {
+function moveReversed(changes: TaskChanges, list: "entries" | "undone", resting: ChangesByPath, away: Found["away"] = []) {
   const targets = targetsIn(resting);
   const place = (path: string) => away.reduce(movedPath, path);
   const other = changes[list === "entries" ? "undone" : "entries"];
@@ -89,7 +89,7 @@ function turn(changes: TaskChanges, list: "entries" | "undone", resting: Changes
   for (const [path, change] of resting) {
     const target = targets.get(path);
     if (isFolderMark(change.after)) other.set(change.from!, { before: null, after: change.after, from: path });
-    else other.set(place(path), wayBack(change, target && place(target)));
+    else other.set(place(path), reverseChange(change, target && place(target)));
   }
 }
 
@@ -99,7 +99,7 @@ function followTexts(changes: TaskChanges, states: Found["states"]) {
     for (const [path, change] of changes[list]) {
       const { [own]: last, others = [] } = change;
       const state = states.get(path);
-      const text = state && others.find((other) => holds(state.content, other, last));
+      const text = state && others.find((other) => hasContent(state.content, other, last));
       if (text === undefined) continue;
       changes[list].set(path, { ...change, [own]: text, others: [last, ...others.filter((other) => other !== text)] });
     }
@@ -113,33 +113,33 @@ export type UndoneIn = (dir: string) => Promise<readonly ChangesByPath[]>;
  * Moves undone changes whose content is in the folder again back to `entries`. Returns the exceptions, which another undo caused: if a task
  * reverted another task's work and both are undone, neither has changed anything.
  */
-export async function takeUp(changes: TaskChanges, copies: FileBackups, undoneIn: UndoneIn): Promise<ChangesByPath> {
-  const several = [...changes.entries, ...changes.undone].filter(([path, { others }]) => others && !isAside(path));
+export async function reactivateUndone(changes: TaskChanges, copies: FileBackups, undoneIn: UndoneIn): Promise<ChangesByPath> {
+  const several = [...changes.entries, ...changes.undone].filter(([path, { others }]) => others && !isTemporaryName(path));
   const states = await copies.statesOf(changes.dir, several);
   followTexts(changes, new Map(several.map(([path], at) => [path, states[at]!])));
 
-  const undone = new Map([...changes.undone].filter(([path, { from = "" }]) => !isAside(path) && !isAside(from)));
+  const undone = new Map([...changes.undone].filter(([path, { from = "" }]) => !isTemporaryName(path) && !isTemporaryName(from)));
   const found = await findNow(changes.dir, undone, copies);
-  const resting = restingIn(undone, found);
+  const resting = findInactive(undone, found);
   const lists = resting.size > 0 ? await undoneIn(changes.dir) : [];
   const isPutBack = ([path, { before, from }]: [string, Change]) =>
     from === path || lists.some((list) => list.has(path) && sameContent(list.get(path)!.after, before));
-  const putBack = withPartners(
+  const putBack = withRenamedPaths(
     resting,
     [...resting].filter(isPutBack).map(([path]) => path),
   );
-  turn(changes, "undone", new Map([...resting].filter(([path]) => !putBack.has(path))), found.away);
+  moveReversed(changes, "undone", new Map([...resting].filter(([path]) => !putBack.has(path))), found.away);
   return new Map([...resting].filter(([path]) => putBack.has(path)));
 }
 
 /** Crash recovery: finds out which changes an interrupted undo had already reverted. */
 export async function noteUndone(changes: TaskChanges, copies: FileBackups) {
   const found = await findNow(changes.dir, changes.entries, copies);
-  turn(changes, "entries", restingIn(changes.entries, found), found.away);
+  moveReversed(changes, "entries", findInactive(changes.entries, found), found.away);
 }
 
-export const findThere = async (dir: string, changes: ChangesByPath, copies: FileBackups) =>
-  thereIn(changes, await findNow(dir, changes, copies));
+export const readActiveChanges = async (dir: string, changes: ChangesByPath, copies: FileBackups) =>
+  findActive(changes, await findNow(dir, changes, copies));
 
 /** Returns the changes as the person sees them now, with the current state of their paths. */
 export async function presentOf(
@@ -148,46 +148,46 @@ export async function presentOf(
   undoneIn: UndoneIn,
 ): Promise<TaskChanges & Pick<Found, "states">> {
   const changes = { ...kept, entries: new Map(kept.entries), undone: new Map(kept.undone) };
-  for (const path of (await takeUp(changes, copies, undoneIn)).keys()) changes.undone.delete(path);
+  for (const path of (await reactivateUndone(changes, copies, undoneIn)).keys()) changes.undone.delete(path);
   const found = await findNow(changes.dir, changes.entries, copies);
-  return { ...changes, entries: thereIn(changes.entries, found), states: found.states };
+  return { ...changes, entries: findActive(changes.entries, found), states: found.states };
 }
 
 /**
  * Called before new differences of a task are added. Updates earlier changes of the same files to what the task found, which may be its own
  * restored work.
  */
-export function goOnFrom(changes: TaskChanges, differences: readonly Difference[], seen: FolderSnapshot) {
+export function updateBeforeAdding(changes: TaskChanges, differences: readonly Difference[], seen: FolderSnapshot) {
   const paths = differences.map(({ path }) => path);
   const states = new Map<string, State>();
-  for (const path of [...withPartners(changes.entries, paths), ...withPartners(changes.undone, paths)]) {
+  for (const path of [...withRenamedPaths(changes.entries, paths), ...withRenamedPaths(changes.undone, paths)]) {
     const item = seen.items.get(path);
     states.set(path, item && item.kind !== "folder" ? { content: contentOf(item), mode: modeOf(item) } : { content: null });
   }
   for (const { path, before, mode } of [...differences].reverse())
     if (states.has(path)) states.set(path, { content: before, mode });
   followTexts(changes, states);
-  const touchedIn = (list: ChangesByPath) => new Map([...withPartners(list, paths)].map((path) => [path, list.get(path)!]));
+  const touchedIn = (list: ChangesByPath) => new Map([...withRenamedPaths(list, paths)].map((path) => [path, list.get(path)!]));
   const found = { states, away: [] };
 
   const undone = touchedIn(changes.undone);
-  const again = restingIn(undone, found);
+  const again = findInactive(undone, found);
   const renamed = renamedIn(undone);
   const isPutBack = (path: string, { before, after }: Change) =>
-    !renamed.has(path) && holds(states.get(path)!.content, after, before);
-  turn(changes, "undone", new Map([...undone].filter(([path, change]) => again.has(path) || isPutBack(path, change))));
+    !renamed.has(path) && hasContent(states.get(path)!.content, after, before);
+  moveReversed(changes, "undone", new Map([...undone].filter(([path, change]) => again.has(path) || isPutBack(path, change))));
   // Once the task writes a file again, an earlier undo of this file can't be redone.
   for (const path of undone.keys()) changes.undone.delete(path);
 
   const entries = touchedIn(changes.entries);
-  const resting = restingIn(entries, found);
-  const next = new Map([...resting, ...thereIn(entries, found)]);
+  const resting = findInactive(entries, found);
+  const next = new Map([...resting, ...findActive(entries, found)]);
   const isOther = ({ path, after }: Difference) => resting.has(path) && !sameContent(resting.get(path)!.after, after);
   const others = differences.filter(isOther).map(({ path }) => path);
   const renamedAtRest = renamedIn(resting);
-  for (const path of withPartners(resting, others)) {
+  for (const path of withRenamedPaths(resting, others)) {
     if (renamedAtRest.has(path)) next.delete(path);
-    else next.set(path, beginAnew(resting.get(path)!, states.get(path)!));
+    else next.set(path, restartChange(resting.get(path)!, states.get(path)!));
   }
   for (const path of entries.keys()) {
     const change = next.get(path);
@@ -200,7 +200,7 @@ export function goOnFrom(changes: TaskChanges, differences: readonly Difference[
 const renamedIn = (changes: ChangesByPath) => new Set([...targetsIn(changes)].flat());
 
 /** Restarts an inactive change, because the task changes the file again. Stores its earlier text, since Git may bring it back. */
-function beginAnew({ after, others = [], ...change }: Change, { content, mode }: State): Change {
+function restartChange({ after, others = [], ...change }: Change, { content, mode }: State): Change {
   const last = sameContent(after, content) ? [] : [after];
   return { ...change, before: content, after: content, mode, newMode: mode, others: [...last, ...others] };
 }

@@ -6,7 +6,7 @@ import { randomUUID } from "node:crypto";
 import { appendFile, mkdir, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { sameFolder } from "../../common/folders.ts";
-import type { Writing } from "./attribution-rules.ts";
+import type { WritePeriod } from "./attribution-rules.ts";
 import { emptySnapshot, type FolderSnapshot, type Item } from "./folder-snapshot.ts";
 
 const ALIVE_MS = 500;
@@ -15,12 +15,12 @@ const BLOCK_BYTES = 1024 * 1024;
 const MAX_GROWTH = 64 * 1024 * 1024;
 
 /** What a crashed run was tracking. */
-export type LeftWork = { file: string; dir: string; seen: FolderSnapshot; tasks: string[]; writings: Writing[] };
+export type LeftWork = { file: string; dir: string; seen: FolderSnapshot; tasks: string[]; writings: WritePeriod[] };
 export type Journal = ReturnType<ReturnType<typeof createJournals>["of"]>;
 
 type Note = {
   tasks: string[];
-  writings: (Omit<Writing, "paths" | "end"> & { paths: string[] | null; end: number | null })[];
+  writings: (Omit<WritePeriod, "paths" | "end"> & { paths: string[] | null; end: number | null })[];
 };
 type State = Pick<FolderSnapshot, "at" | "truncated" | "git"> & { unknown?: string[] };
 
@@ -91,14 +91,14 @@ export function createJournals(stateDir: string) {
 
     return {
       /** Records which tasks and tool calls are running in the folder. */
-      note(tasks: string[], writings: Writing[]) {
+      note(tasks: string[], writings: WritePeriod[]) {
         clearInterval(alive);
         // The file's mtime tells until when this run was alive.
         if (tasks.length > 0) alive = setInterval(() => void touch(file), ALIVE_MS).unref();
         void inOrder(async () => kept && (await write({ tasks, writings })));
       },
       /** Records a new snapshot of the folder. */
-      follow: (now: FolderSnapshot, tasks: string[], writings: Writing[]) =>
+      follow: (now: FolderSnapshot, tasks: string[], writings: WritePeriod[]) =>
         inOrder(async () => {
           await follow(now);
           await write({ tasks, writings });
@@ -190,7 +190,7 @@ async function read(file: string): Promise<LeftWork | null> {
  * Returns who may have written files around and after a crash. Commands may have continued, and a tool call may have started without being
  * recorded. Except for changes by commands that were running at the end, all later changes may also be the person's.
  */
-function writingsUntil({ tasks, writings }: Note, dir: string, aliveUntil: number): Writing[] {
+function writingsUntil({ tasks, writings }: Note, dir: string, aliveUntil: number): WritePeriod[] {
   const known = writings.map(({ paths, end, ...writing }) => ({
     ...writing,
     paths: paths && new Set(paths),

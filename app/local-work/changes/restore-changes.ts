@@ -2,11 +2,11 @@
 import { readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { RejectedChange } from "../../bridge/records.ts";
-import { placeItem } from "../files/resolve-path.ts";
+import { resolveItem } from "../files/resolve-path.ts";
 import { type Change, type Content, isCopied, isFolderMark } from "./change.ts";
-import type { Step } from "./compare.ts";
+import type { FolderRename } from "./compare.ts";
 import type { FileBackups } from "./file-backups.ts";
-import { findThere, wayBack } from "./inactive-changes.ts";
+import { readActiveChanges, reverseChange } from "./inactive-changes.ts";
 import { CHANGED, type Failure, type Outcome, setContent, UNFINISHED } from "./restore-file.ts";
 import { renamedTogether, restoreFileNames, returnSteppedAside } from "./restore-file-names.ts";
 import { restoreFolderNames } from "./restore-folder-names.ts";
@@ -16,13 +16,13 @@ import {
   foldersAbove,
   followFile,
   followFiles,
-  isAside,
+  isTemporaryName,
+  listedPaths,
   lostFiles,
-  rowsOf,
+  restoreTemporaryNames,
   type TaskChanges,
-  takeUpAside,
   targetsIn,
-  withPartners,
+  withRenamedPaths,
 } from "./task-changes.ts";
 
 export type Trash = (abs: string) => Promise<unknown>;
@@ -44,7 +44,7 @@ type Options = {
   /** The changes of all tasks in this folder. Their paths are updated when a folder gets its old name back. */
   inFolder: () => Iterable<TaskChanges>;
   /** Called for each folder that is renamed. */
-  onMove: (step: Step) => void;
+  onMove: (step: FolderRename) => void;
 };
 
 /**
@@ -61,8 +61,8 @@ export async function restoreChanges(
   const { trash, copies, isEnding, inFolder, onMove } = options;
   const to = from === "entries" ? "undone" : "entries";
   const { dir } = changes;
-  const present = new Map([...changes[from]].filter(([path, { from = "" }]) => !isAside(path) && !isAside(from)));
-  const given = await findThere(dir, present, copies);
+  const present = new Map([...changes[from]].filter(([path, { from = "" }]) => !isTemporaryName(path) && !isTemporaryName(from)));
+  const given = await readActiveChanges(dir, present, copies);
   const resting = new Set([...present.keys()].filter((path) => !given.has(path)));
   const lastNames = targetsIn(present);
   const results = new Map<string, Omit<RejectedChange, "path">>();
@@ -71,16 +71,16 @@ export async function restoreChanges(
   const isRedo = from === "undone";
   const hasCopy = await copies.all();
   const lost = from === "entries" ? lostFiles(given, hasCopy) : new Set();
-  const shared = withPartners(
+  const shared = withRenamedPaths(
     given,
     [...given.keys()].filter((path) => given.get(path)!.shared),
   );
   const all = [...given.keys()].filter((path) => !shared.has(path) && !lost.has(path));
-  const wanted = withPartners(given, asked ?? all);
+  const wanted = withRenamedPaths(given, asked ?? all);
   const folders = [...wanted].filter((path) => isFolderMark(given.get(path)!.after));
   // A file can't be restored while a renamed folder has its path: first rename the folder.
   const taken = isSecondTry ? new Set<string>() : foldersAbove(folders);
-  const late = withPartners(
+  const late = withRenamedPaths(
     given,
     [...wanted].filter((path) => taken.has(path) && !folders.includes(path)),
   );
@@ -88,7 +88,7 @@ export async function restoreChanges(
   for (const path of late) wanted.delete(path);
   const namesBack = new Map<string, string>();
   if (asked === null) {
-    const left = rowsOf(given).filter((path) => shared.has(path) && !lost.has(path));
+    const left = listedPaths(given).filter((path) => shared.has(path) && !lost.has(path));
     for (const path of left) results.set(path, { ok: false, shared: true, error: SHARED });
   }
 
@@ -106,7 +106,7 @@ export async function restoreChanges(
     // The file already had its original name again: the change at that name is done, too.
     const lastName = lastNames.get(path);
     if (lastName !== undefined && resting.delete(lastName)) changes[from].delete(lastName);
-    changes[to].set(path, wayBack({ ...change, before: put, newMode: mode }, targets.get(path)));
+    changes[to].set(path, reverseChange({ ...change, before: put, newMode: mode }, targets.get(path)));
   }
 
   /** Moves a file to the trash, with a backup, since a redo may need it. */
@@ -161,8 +161,8 @@ export async function restoreChanges(
     // An empty folder may occupy the old name of another folder.
     await folderWork.remove();
   }
-  const steps: Step[] = [];
-  const noteMove = (step: Step) => {
+  const steps: FolderRename[] = [];
+  const noteMove = (step: FolderRename) => {
     steps.push(step);
     onMove(step);
   };
@@ -179,7 +179,7 @@ export async function restoreChanges(
     for (const { path, ...result } of more) results.set(lateNames.get(path)!, result);
   }
   const gone = { ok: false, error: "That change is not there any more." };
-  if (isRedo && !isEnding() && takeUpAside(changes)) {
+  if (isRedo && !isEnding() && restoreTemporaryNames(changes)) {
     const more = await restoreChanges(changes, from, asked, options);
     for (const { path, ...result } of more) results.set(path, result);
   }
@@ -199,7 +199,7 @@ export async function removeUnfinished({ dir, entries, undone }: TaskChanges) {
       const target = name.slice(1).split(UNFINISHED)[0]!;
       const path = folder === "." ? target : `${folder}/${target}`;
       if (!name.includes(UNFINISHED) || !(entries.has(path) || undone.has(path))) continue;
-      const at = await placeItem(dir, [...path.split("/").slice(0, -1), name]);
+      const at = await resolveItem(dir, [...path.split("/").slice(0, -1), name]);
       if (at.ok) await rm(at.abs, { force: true }).catch(() => {});
     }
   }

@@ -6,7 +6,7 @@ import { randomBytes } from "node:crypto";
 import { readdir } from "node:fs/promises";
 import { posix } from "node:path";
 import { failure } from "../files/resolve-path.ts";
-import { type Content, fileIn, holds, isCopied, sameContent, sizeIn } from "./change.ts";
+import { type Content, fileIn, hasContent, isCopied, sameContent, sizeIn } from "./change.ts";
 import type { FileBackups, HasCopy } from "./file-backups.ts";
 import { contentsAt } from "./folder-snapshot.ts";
 import { CHANGED, type Failure, type Outcome, renameItem, setContent, setMode } from "./restore-file.ts";
@@ -17,7 +17,7 @@ const ASIDE = ".velmo-aside-";
 type Options = { remove: (abs: string, content: Content) => Promise<void>; copies: FileBackups; hasCopy: HasCopy };
 
 /** Returns a temporary name beside a path, for an item that has to free its name. */
-export const asideOf = (path: string) =>
+export const temporaryName = (path: string) =>
   posix.join(posix.dirname(path), `.${posix.basename(path)}${ASIDE}${randomBytes(4).toString("hex")}`);
 
 const isSameFile = (a: Content | null, b: Content | null) => isCopied(a) && isCopied(b) && fileIn(a) === fileIn(b);
@@ -29,7 +29,7 @@ const isSecretAsText = (secret: Content | null, text: Content | null) =>
  * Returns old names by present path, for files that were only renamed and files without a backup of their original. All other files are
  * restored from their text or backup.
  */
-function namesToGive(changes: ChangesByPath, hasCopy: HasCopy): Map<string, string> {
+function oldNames(changes: ChangesByPath, hasCopy: HasCopy): Map<string, string> {
   const names = new Map<string, string>();
   for (const [name, path] of targetsIn(changes)) {
     const before = changes.get(name)?.before ?? null;
@@ -45,7 +45,7 @@ function namesToGive(changes: ChangesByPath, hasCopy: HasCopy): Map<string, stri
  * one needs.
  */
 export function renamedTogether(changes: ChangesByPath, hasCopy: HasCopy): Set<string>[] {
-  const names = namesToGive(changes, hasCopy);
+  const names = oldNames(changes, hasCopy);
   const files = new Set([...names].flat());
   const groups = new Map<string, Set<string>>();
   for (const move of targetsIn(changes)) {
@@ -62,13 +62,13 @@ export async function restoreFileNames(dir: string, group: ChangesByPath, { remo
   const paths = [...group.keys()];
   const found = new Map((await copies.statesOf(dir, [...group])).map((item, at) => [paths[at]!, item]));
   const contentOf = (path: string) => found.get(path)!.content;
-  const names = namesToGive(group, hasCopy);
-  const isBack = (path: string) => holds(contentOf(path), group.get(path)!.before, group.get(path)!.after);
+  const names = oldNames(group, hasCopy);
+  const isBack = (path: string) => hasContent(contentOf(path), group.get(path)!.before, group.get(path)!.after);
   const isLeft = (path: string) => {
     const [now, { before, after }] = [contentOf(path), group.get(path)!];
     // A file gets its old name back even if its content has changed since.
     const isRenamed = isSameFile(now, after) || (typeof now === "string" && typeof after === "string");
-    return holds(now, after, before) || (names.has(path) && isRenamed);
+    return hasContent(now, after, before) || (names.has(path) && isRenamed);
   };
   // If a file is already restored, only the change still contains its previous permissions.
   const modeOf = (path: string) => (isBack(path) ? group.get(path)!.newMode : undefined) ?? found.get(path)!.mode;
@@ -101,7 +101,7 @@ export async function restoreFileNames(dir: string, group: ChangesByPath, { remo
   for (const [path, name] of moves) {
     if (moves.size === 1 && !foldersAbove([path, name]).has(path.length < name.length ? path : name)) continue;
     // The file may be in a folder that has the file's old name.
-    const aside = asideOf(path.startsWith(`${name}/`) ? name : path);
+    const aside = temporaryName(path.startsWith(`${name}/`) ? name : path);
     const failed = await move(path, aside);
     if (failed) return giveUp(path, failed);
     places.set(path, aside);

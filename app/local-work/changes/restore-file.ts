@@ -3,8 +3,8 @@ import { randomBytes } from "node:crypto";
 import { chmod, lstat, rename, rmdir, symlink, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { replaceFile } from "../../common/atomic-write.ts";
-import { codeOf, failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/resolve-path.ts";
-import { type Change, type Content, holds, isMark, linkTarget } from "./change.ts";
+import { codeOf, failure, leadsIntoGit, makeFoldersFor, type ResolvedPath, resolveItem } from "../files/resolve-path.ts";
+import { type Change, type Content, hasContent, isMark, linkTarget } from "./change.ts";
 import type { FileBackups } from "./file-backups.ts";
 
 /** Null on success. */
@@ -39,11 +39,11 @@ export async function setContent(
 ): Promise<Outcome> {
   const [now] = await copies.statesOf(dir, [[path, { before, after }]]);
   const { content } = now!;
-  if (holds(content, before, after)) {
+  if (hasContent(content, before, after)) {
     const isAsLeft = newMode !== undefined && now!.mode === newMode && newMode !== mode;
     return { failed: isAsLeft ? await setMode(dir, path, mode) : null, mode: newMode ?? now!.mode };
   }
-  if ((content !== null || brought) && !holds(content, after, before)) return { failed: CHANGED };
+  if ((content !== null || brought) && !hasContent(content, after, before)) return { failed: CHANGED };
   const lastMode = content === null ? newMode : now!.mode;
   // Preserve permissions that were changed since.
   const nextMode = newMode === undefined || lastMode === undefined || lastMode === newMode ? mode : lastMode;
@@ -51,7 +51,7 @@ export async function setContent(
   const copy = await copies.read(before);
   if (isMark(before) && link === null && !copy) return { failed: NO_COPY };
   if (before !== null && content === null) await makeFoldersFor(dir, path.split("/"));
-  const at = await placeItem(dir, path.split("/"));
+  const at = await resolveItem(dir, path.split("/"));
   const refused = placeProblem(at);
   if (refused || !at.ok) return { failed: refused };
   try {
@@ -84,7 +84,7 @@ export async function setContent(
 }
 
 export async function setMode(dir: string, path: string, mode: number): Promise<Failure> {
-  const at = await placeItem(dir, path.split("/"));
+  const at = await resolveItem(dir, path.split("/"));
   const refused = placeProblem(at);
   if (refused || !at.ok) return refused;
   return chmod(at.abs, mode).then(
@@ -93,7 +93,7 @@ export async function setMode(dir: string, path: string, mode: number): Promise<
   );
 }
 
-function placeProblem(at: Awaited<ReturnType<typeof placeItem>>): Failure {
+function placeProblem(at: Awaited<ReturnType<typeof resolveItem>>): Failure {
   if (!at.ok) return { error: at.error, conflict: false };
   return leadsIntoGit(at) ? { error: "Files inside .git are left alone: Git runs what is in them.", conflict: false } : null;
 }
@@ -101,10 +101,10 @@ function placeProblem(at: Awaited<ReturnType<typeof placeItem>>): Failure {
 /** Renames a file or folder. Never replaces another item. */
 export async function renameItem(dir: string, path: string, name: string): Promise<Failure> {
   await makeFoldersFor(dir, name.split("/"));
-  const [at, target] = [await placeItem(dir, path.split("/")), await placeItem(dir, name.split("/"))];
+  const [at, target] = [await resolveItem(dir, path.split("/")), await resolveItem(dir, name.split("/"))];
   const refused = placeProblem(at) ?? placeProblem(target);
   if (refused) return refused;
-  const [from, to] = [at as Place, target as Place];
+  const [from, to] = [at as ResolvedPath, target as ResolvedPath];
   if (!from.exists) return { error: "It is not there any more.", conflict: true };
   try {
     // An emptied folder may still have this name.

@@ -1,11 +1,11 @@
 /** Gives folders that a task renamed their old names back, with everything in them, also if folders took each other's names. */
 import { isFolderMark, movedPath, sameContent } from "./change.ts";
-import type { Step } from "./compare.ts";
+import type { FolderRename } from "./compare.ts";
 import { folderAt } from "./folder-snapshot.ts";
 import { type Failure, renameItem } from "./restore-file.ts";
-import { asideOf } from "./restore-file-names.ts";
+import { temporaryName } from "./restore-file-names.ts";
 import type { foldersFor } from "./restore-folders.ts";
-import { asideIn, followFolder, isAside, setAside, type TaskChanges } from "./task-changes.ts";
+import { followFolder, isTemporaryName, type TaskChanges, temporaryPathIn, useTemporaryNames } from "./task-changes.ts";
 
 type Options = {
   isRedo: boolean;
@@ -15,7 +15,7 @@ type Options = {
   inFolder: () => Iterable<TaskChanges>;
   report: (path: string, failure: Failure) => void;
   /** Called for each folder that is renamed. */
-  onMove: (step: Step) => void;
+  onMove: (step: FolderRename) => void;
 };
 /** `home`: the folder's path without temporary renames. `now`: its current path. */
 type Item = { path: string; home: string; now: string };
@@ -45,7 +45,7 @@ export async function restoreFolderNames(
     const next = left.find(isFree);
     if (!next) {
       const [first] = left;
-      const failed = await move(first!, asideOf(first!.now));
+      const failed = await move(first!, temporaryName(first!.now));
       if (!failed) continue;
     }
     const item = next ?? left[0]!;
@@ -53,7 +53,7 @@ export async function restoreFolderNames(
     const { from: name, after } = changes[from].get(item.now)!;
     // The folder was moved into a new folder of its own name, or has to move back into one.
     const outer = [item.now, name!].find((place, at, both) => both[1 - at]!.startsWith(`${place}/`));
-    const aside = outer && asideOf(outer);
+    const aside = outer && temporaryName(outer);
     if (aside && !(await move(item, aside))) {
       // The temporary rename updated `from`, but the target name is still the same.
       changes[from].set(aside, { ...changes[from].get(aside)!, from: name! });
@@ -66,13 +66,13 @@ export async function restoreFolderNames(
     left = left.filter((other) => other.path !== path);
     if (failed) continue;
     changes[from].delete(name!);
-    changes[to].set(name!, { before: null, after, from: isRedo ? home : asideIn(name!, home) });
+    changes[to].set(name!, { before: null, after, from: isRedo ? home : temporaryPathIn(name!, home) });
   }
 }
 
-function noteFolderMove(changes: TaskChanges, step: Step, { isRedo, inFolder }: Pick<Options, "inFolder" | "isRedo">) {
+function noteFolderMove(changes: TaskChanges, step: FolderRename, { isRedo, inFolder }: Pick<Options, "inFolder" | "isRedo">) {
   const isOverlaid = changes[isRedo ? "undone" : "entries"].get(step.from)?.by !== undefined;
-  if (!isRedo) setAside(changes, step.to);
+  if (!isRedo) useTemporaryNames(changes, step.to);
   for (const other of inFolder()) {
     // If another task renamed the folder after this one, that name is gone, too.
     if (isOverlaid && other !== changes && isFolderMark(other.entries.get(step.from)?.after ?? null))
@@ -85,16 +85,16 @@ function noteFolderMove(changes: TaskChanges, step: Step, { isRedo, inFolder }: 
 export async function noteFoldersBack(changes: TaskChanges, inFolder: Options["inFolder"]) {
   for (const [from, to] of [["entries", "undone"] as const, ["undone", "entries"] as const]) {
     const isRedo = from === "undone";
-    const folders = [...changes[from]].filter(([path, { after }]) => isFolderMark(after) && !isAside(path));
-    const steps: Step[] = [];
+    const folders = [...changes[from]].filter(([path, { after }]) => isFolderMark(after) && !isTemporaryName(path));
+    const steps: FolderRename[] = [];
     for (const [start] of folders.sort(([a], [b]) => a.length - b.length)) {
       const path = steps.reduce(movedPath, start);
       const { from: name, after } = changes[from].get(path) ?? {};
-      if (name === undefined || isAside(name) || !sameContent(await folderAt(changes.dir, name), after!)) continue;
+      if (name === undefined || isTemporaryName(name) || !sameContent(await folderAt(changes.dir, name), after!)) continue;
       steps.push({ from: path, to: name });
       noteFolderMove(changes, steps.at(-1)!, { isRedo, inFolder });
       changes[from].delete(name);
-      changes[to].set(name, { before: null, after: after!, from: isRedo ? path : asideIn(name, path) });
+      changes[to].set(name, { before: null, after: after!, from: isRedo ? path : temporaryPathIn(name, path) });
     }
   }
 }

@@ -1,11 +1,11 @@
 /** Undoes and redoes the creation, removal and permissions of folders. Only folders that look empty to the person are removed. */
 import { lstat, mkdir, readdir, rm, rmdir } from "node:fs/promises";
 import { join } from "node:path";
-import { failure, leadsIntoGit, makeFoldersFor, type Place, placeItem } from "../files/resolve-path.ts";
+import { failure, leadsIntoGit, makeFoldersFor, type ResolvedPath, resolveItem } from "../files/resolve-path.ts";
 import { isFolderMark } from "./change.ts";
 import type { FolderChange } from "./compare.ts";
 import { type Failure, setMode } from "./restore-file.ts";
-import { foldersAbove, isAside, isFolderRow, isMade, type TaskChanges } from "./task-changes.ts";
+import { foldersAbove, isFolderRow, isMade, isTemporaryName, type TaskChanges } from "./task-changes.ts";
 
 type Options = {
   isRedo: boolean;
@@ -22,7 +22,9 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
   const [then, now] = isRedo ? (["newMode", "mode"] as const) : (["mode", "newMode"] as const);
   const chosen = new Set(asked);
   const above = foldersAbove([...wanted, ...chosen]);
-  const ours = [...changes.folders].filter(([path]) => !isAside(path) && (asked === null || chosen.has(path) || above.has(path)));
+  const ours = [...changes.folders].filter(
+    ([path]) => !isTemporaryName(path) && (asked === null || chosen.has(path) || above.has(path)),
+  );
   const outerFirst = ours.sort(([a], [b]) => a.length - b.length);
 
   const toMake: { path: string; mode: number }[] = [];
@@ -83,8 +85,8 @@ export async function foldersFor(changes: TaskChanges, { isRedo, asked, wanted }
   };
 }
 
-async function placeOf(dir: string, path: string): Promise<Place | null> {
-  const at = await placeItem(dir, path.split("/"));
+async function placeOf(dir: string, path: string): Promise<ResolvedPath | null> {
+  const at = await resolveItem(dir, path.split("/"));
   return at.ok && !leadsIntoGit(at) ? at : null;
 }
 

@@ -11,9 +11,9 @@ import {
   type ChangesByPath,
   isFolderRow,
   lastUndone,
-  rowsOf,
+  listedPaths,
   type TaskChanges,
-  withPartners,
+  withRenamedPaths,
 } from "./task-changes.ts";
 
 /** Changes that the person accepted at the same time. */
@@ -34,7 +34,7 @@ const MAX_ROOM = ROOM_MEANWHILE / 10;
 export function accept(changes: TaskChanges, paths: readonly string[] | null) {
   const { entries, folders } = changes;
   const accepted: Accepted = { at: Date.now(), entries: new Map(), folders: new Map() };
-  for (const path of paths ? withPartners(entries, paths) : [...entries.keys()]) {
+  for (const path of paths ? withRenamedPaths(entries, paths) : [...entries.keys()]) {
     accepted.entries.set(path, entries.get(path)!);
     entries.delete(path);
   }
@@ -56,7 +56,7 @@ export function takeBack(changes: TaskChanges) {
   const { entries, folders } = changes;
   changes.entries = new Map(last.entries);
   changes.folders = new Map(last.folders);
-  const again = withPartners(
+  const again = withRenamedPaths(
     entries,
     [...entries].flatMap(([path, { from = path }]) => (last.entries.has(path) || last.entries.has(from) ? [path] : [])),
   );
@@ -139,7 +139,7 @@ export function keepReplaced(changes: TaskChanges, { path, before, after }: { pa
 }
 
 /** Attributes later edits of these files to the task: the person agreed to undo these, too. */
-export async function takeAsSaved({ dir, entries }: TaskChanges, paths: readonly string[]) {
+export async function attributeLaterEdits({ dir, entries }: TaskChanges, paths: readonly string[]) {
   for (const [path, { content, mode }] of await statesAt(dir, paths)) {
     const change = entries.get(path);
     if (change && (content !== null || change.brought)) entries.set(path, { ...change, after: content, newMode: mode });
@@ -171,7 +171,7 @@ export function decisionsOf({ undone, accepted }: Pick<TaskChanges, "undone" | "
 
 function filesOf(changes: ChangesByPath, statusOf: (change: Change) => FileChange["status"]): ChangeDecision["files"] {
   const isTold = (path: string) => Number(changes.get(path)!.moreInTrash ?? false);
-  const rows = rowsOf(changes).sort((a, b) => isTold(b) - isTold(a) || comparePaths(a, b));
+  const rows = listedPaths(changes).sort((a, b) => isTold(b) - isTold(a) || comparePaths(a, b));
   return rows.map((path) => {
     const change = changes.get(path)!;
     const status = change.from === undefined ? statusOf(change) : "modified";

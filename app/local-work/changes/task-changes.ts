@@ -2,17 +2,17 @@
 import {
   type Change,
   type Content,
-  contentsIn,
+  hasConflictMarkers,
   hasNewMode,
   isCopied,
   isFolderMark,
-  isNone,
   isTakenAfter,
-  isTorn,
+  isUnchanged,
+  knownContents,
   movedPath,
   sameContent,
 } from "./change.ts";
-import type { Difference, FolderChange, Step } from "./compare.ts";
+import type { Difference, FolderChange, FolderRename } from "./compare.ts";
 import type { HasCopy } from "./file-backups.ts";
 import { type FolderSnapshot, identityOf } from "./folder-snapshot.ts";
 import type { Accepted, Dropped } from "./review-decisions.ts";
@@ -21,7 +21,9 @@ export type ChangesByPath = Map<string, Change>;
 
 /** Returns every content that an undo or redo may need. */
 export const contentsOf = ({ entries, undone, accepted, dropped }: TaskChanges) => [
-  ...[entries, undone, ...accepted.map((decision) => decision.entries)].flatMap((list) => [...list.values()].flatMap(contentsIn)),
+  ...[entries, undone, ...accepted.map((decision) => decision.entries)].flatMap((list) =>
+    [...list.values()].flatMap(knownContents),
+  ),
   ...dropped.map(({ content }) => content),
 ];
 
@@ -84,7 +86,7 @@ function leaveMoved(entries: ChangesByPath, differences: readonly Difference[]) 
     // A run that crashed had recorded this already.
     if (sameContent(first.before, before) && sameContent(first.after, after)) continue;
     const next = { ...moved, before: first.before, mode: first.mode };
-    if (isNone(next)) entries.delete(target);
+    if (isUnchanged(next)) entries.delete(target);
     else entries.set(target, next);
   }
 }
@@ -110,7 +112,7 @@ export function addDifferences(
     const isSame = entry && sameContent(entry.before, before) && sameContent(entry.after, after);
     if (isSame && from === entry.from && newMode === entry.newMode) continue;
     // Preserve what the person wrote in between: an undo of the task's next change restores their version, not an older one.
-    const isOwn = entry && (!entry.shared || (entry.whileRunning && whileRunning) || isTorn(entry.after));
+    const isOwn = entry && (!entry.shared || (entry.whileRunning && whileRunning) || hasConflictMarkers(entry.after));
     const known = isOwn && sameContent(entry.after, before) ? entry : null;
     const isSavedBetween = entry && !known && before !== null && !sameContent(entry.before, before);
     // A moved file doesn't inherit the history of another file that had its name before.
@@ -132,7 +134,7 @@ export function addDifferences(
       ...(last?.others && { others: last.others }),
     };
     const [other, ...others] = last?.others ?? [];
-    if (!isNone(next)) entries.set(path, next);
+    if (!isUnchanged(next)) entries.set(path, next);
     else if (other !== undefined) entries.set(path, { ...next, after: other, others });
     else entries.delete(path);
   }
@@ -158,7 +160,7 @@ function eachList(changes: TaskChanges, follow: (list: ChangesByPath) => Changes
  * Returns a path as it is after a folder was moved. The folder's own path stays, because a file change at this path is about an earlier
  * file of that name.
  */
-export const followFile = (path: string, move: Step) => (path === move.from ? path : movedPath(path, move));
+export const followFile = (path: string, move: FolderRename) => (path === move.from ? path : movedPath(path, move));
 
 /**
  * Called after files were renamed outside of tasks: updates the paths of their changes. A file that the task created and the person renamed
@@ -170,7 +172,7 @@ export function followFiles(changes: TaskChanges, nameOf: (path: string, file: s
     const next: ChangesByPath = new Map();
     for (const [path, change] of list) {
       const isAboutFile = change.from === undefined ? change.before !== null && !moved.has(path) : change.before === null;
-      const place = change.after !== null && isAboutFile && !isAside(path) ? nameOf(path, change.file) : undefined;
+      const place = change.after !== null && isAboutFile && !isTemporaryName(path) ? nameOf(path, change.file) : undefined;
       next.set(place === undefined || list.has(place) || next.has(place) ? path : place, change);
     }
     return [...next.keys()].some((path) => !list.has(path)) ? next : list;
@@ -190,7 +192,7 @@ export function noteFiles(changes: TaskChanges, { items }: FolderSnapshot) {
 }
 
 /** Updates all paths in a folder after the task, another task or the person has renamed it. */
-export function followFolder(changes: TaskChanges, move: Step) {
+export function followFolder(changes: TaskChanges, move: FolderRename) {
   const nameOf = (path: string, isFolder: boolean) => (isFolder ? movedPath : followFile)(path, move);
   eachList(changes, (list) => withNames(list, (path, change) => nameOf(path, isFolderMark(change?.after ?? null))));
   for (const one of [changes, ...changes.accepted]) {
@@ -199,7 +201,7 @@ export function followFolder(changes: TaskChanges, move: Step) {
 }
 
 /** If an undo reverted the rename of a folder and the person now renames the folder in the same way, the change becomes active again. */
-export function takeUpFolder({ entries, undone }: TaskChanges, { from, to }: Step) {
+export function reactivateFolderRename({ entries, undone }: TaskChanges, { from, to }: FolderRename) {
   const change = undone.get(from);
   if (!change || !isFolderMark(change.after) || change.from !== to) return;
   undone.delete(from);
@@ -227,18 +229,18 @@ const ASIDE = "\0";
  * Called before a folder gets its old name back. Undone changes in another folder of that name can be redone only when the name is free.
  * Until then, they are stored under a temporary name.
  */
-export function setAside(changes: TaskChanges, name: string) {
-  const aside = (path: string) => (path === name ? name + ASIDE : asideIn(name, path));
+export function useTemporaryNames(changes: TaskChanges, name: string) {
+  const aside = (path: string) => (path === name ? name + ASIDE : temporaryPathIn(name, path));
   changes.undone = withNames(changes.undone, aside);
   changes.folders = new Map([...changes.folders].map(([path, change]) => [isMade(change) ? aside(path) : path, change]));
 }
-export const asideIn = (name: string, path: string) =>
+export const temporaryPathIn = (name: string, path: string) =>
   path.startsWith(`${name}/`) ? name + ASIDE + path.slice(name.length) : path;
-export const isAside = (path: string) => path.includes(ASIDE);
-/** Reverts `setAside`. Returns false if there are no temporary names. */
-export function takeUpAside(changes: TaskChanges): boolean {
+export const isTemporaryName = (path: string) => path.includes(ASIDE);
+/** Reverts `useTemporaryNames`. Returns false if there are no temporary names. */
+export function restoreTemporaryNames(changes: TaskChanges): boolean {
   const paths = [...changes.undone].flatMap(([path, { from = "" }]) => [path, from]);
-  if (![...paths, ...changes.folders.keys()].some(isAside)) return false;
+  if (![...paths, ...changes.folders.keys()].some(isTemporaryName)) return false;
   const up = (path: string) => path.replace(ASIDE, "");
   changes.undone = withNames(changes.undone, up);
   changes.folders = new Map([...changes.folders].map(([path, change]) => [up(path), change]));
@@ -253,7 +255,7 @@ export const foldersAbove = (paths: Iterable<string>): Set<string> =>
  * Returns a function that tells whether the changes already know a file or folder by this name, after other folders were renamed. If so,
  * the folder that gets the name now is a different one.
  */
-export function knownFolders(all: Iterable<TaskChanges>): (name: string, steps: readonly Step[]) => boolean {
+export function knownFolders(all: Iterable<TaskChanges>): (name: string, steps: readonly FolderRename[]) => boolean {
   let known: Set<string> | undefined;
   return (name, steps) => {
     const changes = known ? [] : [...all].flatMap(({ entries, undone }) => [...entries, ...undone]);
@@ -281,7 +283,7 @@ export function addMovedFolder(
  * Called when a folder that the task had renamed is gone, and another item may have its name. Changes in the folder get its original name
  * back.
  */
-export function forgetMove(changes: TaskChanges, { from, to }: Step) {
+export function forgetMove(changes: TaskChanges, { from, to }: FolderRename) {
   const isInside = (path: string) => path.startsWith(`${to}/`);
   const first = (path: string) => (isInside(path) ? movedPath(path, { from: to, to: from }) : path);
   const entries: ChangesByPath = new Map();
@@ -313,7 +315,7 @@ export function forgetMove(changes: TaskChanges, { from, to }: Step) {
 }
 
 /** Returns the paths, and those that their files were moved from or to: they are decided together. */
-export function withPartners(entries: ChangesByPath, paths: Iterable<string>): Set<string> {
+export function withRenamedPaths(entries: ChangesByPath, paths: Iterable<string>): Set<string> {
   const targets = targetsIn(entries);
   const all = new Set<string>();
   const add = (path: string | undefined) => {
@@ -328,7 +330,9 @@ export function withPartners(entries: ChangesByPath, paths: Iterable<string>): S
 
 /** Returns the changes of the last undo. If folders were renamed, returns all undone changes, because they can be redone only together. */
 export function lastUndone(undone: ChangesByPath): ChangesByPath {
-  const hasFolders = [...undone].some(([path, { after, from = "" }]) => isFolderMark(after) || isAside(path) || isAside(from));
+  const hasFolders = [...undone].some(
+    ([path, { after, from = "" }]) => isFolderMark(after) || isTemporaryName(path) || isTemporaryName(from),
+  );
   const last = [...undone.values()].reduce((latest, { undoneAt = 0 }) => Math.max(latest, undoneAt), 0);
   return hasFolders ? undone : new Map([...undone].filter(([, { undoneAt = 0 }]) => undoneAt === last));
 }
@@ -342,7 +346,7 @@ export function lostFiles(entries: ChangesByPath, hasCopy: HasCopy): Set<string>
 }
 
 /** Returns the paths that the person sees as changes. The old name of a renamed file isn't one of them. */
-export function rowsOf(entries: ChangesByPath): string[] {
+export function listedPaths(entries: ChangesByPath): string[] {
   const moved = targetsIn(entries);
   return [...entries].filter(([path, { after }]) => !(after === null && moved.has(path))).map(([path]) => path);
 }

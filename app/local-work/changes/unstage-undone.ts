@@ -5,7 +5,7 @@ import { unstage } from "../../git/commit.ts";
 import { withoutFilters } from "../../git/status.ts";
 import type { Change } from "./change.ts";
 import { statesAt } from "./folder-snapshot.ts";
-import { homesIn, insideOf, isFrom, plainTextOf, readyIn } from "./git-history.ts";
+import { insideOf, matchesVersion, plainTextOf, readStagedFiles, repositoryFinder } from "./git-history.ts";
 import { mergeTexts } from "./merge-texts.ts";
 import { isWithin } from "./write-targets.ts";
 
@@ -16,11 +16,11 @@ const BUSY_MS = 1_000;
  * file, or contains nothing of the task's work. `undone`: the undone changes, in reverse.
  */
 export async function unstageUndone(dir: string, undone: ReadonlyMap<string, Change>) {
-  const homeOf = homesIn(dir);
+  const homeOf = repositoryFinder(dir);
   const names = new Set([...undone].flatMap(([path, { from = path }]) => [path, from]));
   for (const home of new Set([...names].map(homeOf))) {
     const repository = { home, folder: join(dir, home) };
-    const ready = await readyIn(repository.folder);
+    const ready = await readStagedFiles(repository.folder);
     const paths = [...ready.keys()]
       .map((inside) => (home ? `${home}/${inside}` : inside))
       .filter((path) => isWithin(path, names));
@@ -28,7 +28,7 @@ export async function unstageUndone(dir: string, undone: ReadonlyMap<string, Cha
     for (const [path, { content }] of await statesAt(dir, paths)) {
       const inside = insideOf(repository, path);
       const { next } = ready.get(inside)!;
-      if (await isFrom(repository, content, next)) continue;
+      if (await matchesVersion(repository, content, next)) continue;
       const text = next && typeof content === "string" ? await plainTextOf(repository, path, next) : null;
       const { before = content } = undone.get(path) ?? {};
       const isOthers = text !== null && typeof before === "string" && mergeTexts(before, text, content as string) === text;

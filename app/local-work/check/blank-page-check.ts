@@ -2,7 +2,7 @@ import { missingValue } from "./missing-values.ts";
 import { isPlain, type Picture } from "./screenshot-diff.ts";
 
 /** Report of the script `page/visible-content.js`. */
-export type Look = {
+export type VisibleContent = {
   overlay: string | null;
   /** Length of the text, and number of images, controls and frames. */
   text: number;
@@ -27,7 +27,7 @@ export type Look = {
 };
 
 type Seen = {
-  look: Look;
+  look: VisibleContent;
   /** The page is empty. */
   blank: boolean;
   /** Why the page's content can't be seen. */
@@ -45,7 +45,7 @@ export type Signs = {
   isWritten: (text: string) => boolean;
 };
 
-function flawsOf({ stuck, noValue, covered }: Look, { waits, isWritten }: Signs): Flaw[] {
+function flawsOf({ stuck, noValue, covered }: VisibleContent, { waits, isWritten }: Signs): Flaw[] {
   const flaws: Flaw[] = [];
   if (covered) {
     const { control, layer, whole } = covered;
@@ -69,7 +69,7 @@ function flawsOf({ stuck, noValue, covered }: Look, { waits, isWritten }: Signs)
 }
 
 /** Decides what the person sees of the page: its content, nothing, or content that is hidden. */
-export function appearance(look: Look, picture: Picture | null, signs: Signs): Seen {
+export function evaluateAppearance(look: VisibleContent, picture: Picture | null, signs: Signs): Seen {
   const { text, elements, drawn, below, waiting, cover, faded } = look;
   const holds = text > 0 || elements > 0;
   const isSeen = picture ? !isPlain(picture) || drawn > 0 || below : holds;

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Interaction } from "../../bridge/runner-records.ts";
 import { riskOf } from "../../browser/agent/risk.ts";
-import type { Look } from "./blank-page-check.ts";
+import type { VisibleContent } from "./blank-page-check.ts";
 import type { HiddenPage } from "./hidden-page.ts";
 import { type InteractionReport, interpretInteraction, type Prepared } from "./interaction.ts";
 import { missingValue } from "./missing-values.ts";
@@ -37,7 +37,7 @@ export async function pressMainButton(
   const { label, isPressable, filled, guessed, restless, answersTyping } = prepared;
   /** Returns texts of the page that contain a missing value. */
   const missing = async () =>
-    ((await page.read(LOOK)) as Look).noValue.filter(({ own }) => !isWritten(own)).map(({ said }) => said);
+    ((await page.read(LOOK)) as VisibleContent).noValue.filter(({ own }) => !isWritten(own)).map(({ said }) => said);
   const missedBefore = await missing();
   if (riskOf(label)?.category === "delete") {
     return interpretInteraction({ found: false, skippedBecause: "its main button deletes something, so it was not pressed" });

@@ -3,8 +3,8 @@
 import { availableParallelism, loadavg } from "node:os";
 import { setTimeout as pause } from "node:timers/promises";
 import type { PageCheck, QualityFinding } from "../../bridge/runner-records.ts";
-import { ask } from "../../programs/ports.ts";
-import { appearance, type Look } from "./blank-page-check.ts";
+import { httpGet } from "../../programs/ports.ts";
+import { evaluateAppearance, type VisibleContent } from "./blank-page-check.ts";
 import { classifyConsoleError } from "./console-errors.ts";
 import { isData, type Missing, missingData, missingFiles, missingFromOutside } from "./failed-requests.ts";
 import { type HiddenPage, openHiddenPage } from "./hidden-page.ts";
@@ -70,7 +70,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   let pressing: string | null = null;
   const over = new AbortController();
   const ends = signal ? AbortSignal.any([signal, over.signal]) : over.signal;
-  const late = (seconds: number): PageCheck => ({
+  const timeoutResult = (seconds: number): PageCheck => ({
     ok: false,
     timedOut: true,
     blank: false,
@@ -114,8 +114,10 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     inspection.catch(() => {});
     const result = await Promise.race([
       inspection,
-      pause(deadlineMs, late(deadlineMs), { signal: ends }),
-      hangs(page, () => (pressing === null ? Math.min(HANGS_MS, deadlineMs) : PRESS_HANGS_MS), ends).then(late),
+      pause(deadlineMs, timeoutResult(deadlineMs), { signal: ends }),
+      waitUntilHanging(page, () => (pressing === null ? Math.min(HANGS_MS, deadlineMs) : PRESS_HANGS_MS), ends).then(
+        timeoutResult,
+      ),
     ]);
     return result.timedOut ? { ...result, warnings: warnings.slice(0, 10) } : result;
   } catch (error) {
@@ -174,7 +176,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       errors.push(problem);
     }
     for (const url of page.unseenScripts().filter(isOwn).slice(0, 5)) {
-      const { status } = await ask(url, ASK_LIMIT_MS);
+      const { status } = await httpGet(url, ASK_LIMIT_MS);
       if (status >= 400) failed.push({ url, status, kind: "script" });
     }
     // A bundler's own error message says more than the name of the file that it couldn't build.
@@ -240,7 +242,10 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   }
 
   async function seenBy(page: HiddenPage) {
-    return appearance((await page.read(LOOK)) as Look, await page.look(), { waits: () => waits(page), isWritten });
+    return evaluateAppearance((await page.read(LOOK)) as VisibleContent, await page.look(), {
+      waits: () => waits(page),
+      isWritten,
+    });
   }
 
   /** Checks the page repeatedly until it shows its content, or no more content is to be expected. */
@@ -288,7 +293,7 @@ function notLoaded({ addresses, isCutOff }: Missing): string[] {
 const brief = (error: unknown) => (error as Error).message.slice(0, 200);
 
 /** Resolves when the page hasn't responded for the given time. On a busy computer, the time is up to 4 times longer. */
-async function hangs(page: HiddenPage, limit: () => number, signal: AbortSignal): Promise<number> {
+async function waitUntilHanging(page: HiddenPage, limit: () => number, signal: AbortSignal): Promise<number> {
   while (!signal.aborted) {
     await pause(500);
     const documents = page.documents();

@@ -3,7 +3,7 @@ import { parse } from "node:path";
 import type { Result } from "../../bridge/records.ts";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { badFileName } from "./file-operations.ts";
-import { failure, placeItem, refuse } from "./resolve-path.ts";
+import { failure, refuse, resolveItem } from "./resolve-path.ts";
 
 /** Copies a file of the person into a folder and returns its path there. Adds a number to the name if another file has it. */
 export async function addFile(dir: string, name: unknown, base64: unknown): Promise<Result<{ path: string }>> {
@@ -13,7 +13,7 @@ export async function addFile(dir: string, name: unknown, base64: unknown): Prom
   const bytes = Buffer.from(String(base64), "base64");
   for (let count = 1; ; count++) {
     const path = count === 1 ? `${name}` : `${stem} ${count}${ext}`;
-    const at = await placeItem(dir, path);
+    const at = await resolveItem(dir, path);
     if (!at.ok) return at;
     try {
       if (!at.exists) await replaceFile(at.abs, bytes, { mode: 0o644, overwrite: false });

@@ -1,11 +1,11 @@
 import { isUtf8 } from "node:buffer";
-import { decodeText, type Encoding, LOOKED_AT_FOR_NUL, lettersOf } from "../../common/decode-text.ts";
+import { decodeBytes, decodeText, type Encoding, NUL_CHECK_BYTES } from "../../common/decode-text.ts";
 import { sha256 } from "../../common/sha256.ts";
 
 /** Whether a file contains UTF-8 text. */
-export const isText = (bytes: Buffer): boolean => !bytes.subarray(0, LOOKED_AT_FOR_NUL).includes(0) && isUtf8(bytes);
+export const isText = (bytes: Buffer): boolean => !bytes.subarray(0, NUL_CHECK_BYTES).includes(0) && isUtf8(bytes);
 
-const WINDOWS_1252 = lettersOf(
+const WINDOWS_1252 = decodeBytes(
   Uint8Array.from({ length: 256 }, (_, byte) => byte),
   "windows-1252",
 );

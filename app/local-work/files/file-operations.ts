@@ -1,7 +1,7 @@
 import { lstat, realpath, rename } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import type { Result } from "../../bridge/records.ts";
-import { codeOf, isFolderItself, leadsIntoGit, namesGit, place, placeItem, refuse, slashed } from "./resolve-path.ts";
+import { codeOf, isFolderItself, leadsIntoGit, namesGit, refuse, resolveItem, resolvePath, slashed } from "./resolve-path.ts";
 
 type Missing = { missing: true };
 const GONE = "It is not there any more.";
@@ -32,7 +32,7 @@ export async function renamePath(dir: string, rel: unknown, name: unknown): Prom
   if (namesGit(rel)) return inGit;
   const bad = badFileName(name);
   if (bad !== null) return refuse(bad);
-  const at = await placeItem(dir, rel);
+  const at = await resolveItem(dir, rel);
   if (!at.ok) return refuse(at.error);
   if (leadsIntoGit(at)) return inGit;
   if (!at.exists) return refuse(GONE, { missing: true });
@@ -74,7 +74,7 @@ export async function deletePath(
   const inGit = refuse("Files inside .git are not deleted from here: Git runs what is in them.");
   if (namesGit(rel)) return inGit;
   if (!trash) return refuse("Deleting is not available here.");
-  const at = await placeItem(dir, rel);
+  const at = await resolveItem(dir, rel);
   if (!at.ok) return refuse(at.error);
   if (leadsIntoGit(at)) return inGit;
   if (!at.exists) return refuse(GONE, { missing: true });
@@ -94,7 +94,7 @@ export async function locatePath(dir: string, rel: unknown): Promise<Result<{ ab
     const abs = await realpath(dir).catch(() => null);
     return abs === null ? refuse("The project folder is not there any more.", { missing: true }) : { ok: true, abs };
   }
-  const at = await place(dir, rel);
+  const at = await resolvePath(dir, rel);
   if (!at.ok) return refuse(at.error);
   return at.exists ? { ok: true, abs: at.abs } : refuse(GONE, { missing: true });
 }

@@ -3,7 +3,7 @@ import { stat } from "node:fs/promises";
 import { buffer } from "node:stream/consumers";
 import type { Result } from "../../bridge/records.ts";
 import { mediaTypeOf } from "../../common/media-type.ts";
-import { codeOf, place, refuse } from "./resolve-path.ts";
+import { codeOf, refuse, resolvePath } from "./resolve-path.ts";
 
 export const MAX_PREVIEW_BYTES = 20 * 1024 * 1024;
 /** Maximum number of bytes read of a table: more rows than a page shows. */
@@ -20,7 +20,7 @@ export async function readPreviewFile(dir: string, rel: unknown): Promise<Previe
   const mime = mediaTypeOf(String(rel));
   const most = isTable(mime) ? START_OF_TABLE_BYTES : MAX_PREVIEW_BYTES;
   if (!isPreviewed(mime) && !isTable(mime)) return refuse("This kind of file is not previewed here.");
-  const at = await place(dir, rel);
+  const at = await resolvePath(dir, rel);
   if (!at.ok) return at;
   const info = await stat(at.abs).catch(() => null);
   if (!info) return refuse("This file is not there any more.", { missing: true });

@@ -2,7 +2,7 @@ import { closeSync, mkdtempSync, openSync, writeFileSync, writeSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { lookAtMany } from "./read-many.ts";
+import { readItems } from "./read-many.ts";
 
 test("the returned times of a file that is written during the read are never older than its content", async () => {
   const dir = mkdtempSync(join(tmpdir(), "velmo-read-"));
@@ -12,7 +12,7 @@ test("the returned times of a file that is written during the read are never old
   const write = () => writeSync(last, String(Date.now()), 0);
   write();
   let isOver = false;
-  const looked = lookAtMany(files, 1_000_000).finally(() => (isOver = true));
+  const looked = readItems(files, 1_000_000).finally(() => (isOver = true));
   while (!isOver) {
     write();
     await new Promise((resolve) => setImmediate(resolve));

@@ -1,7 +1,7 @@
 import type { Stats } from "node:fs";
 import { availableParallelism } from "node:os";
 import { Worker } from "node:worker_threads";
-import { LOOKED_AT_FOR_NUL } from "../../common/decode-text.ts";
+import { NUL_CHECK_BYTES } from "../../common/decode-text.ts";
 import READING from "./read-many-worker.js?raw";
 
 type Facts = Pick<Stats, "size" | "mtimeMs" | "ctimeMs" | "birthtimeMs" | "ino" | "mode">;
@@ -9,14 +9,14 @@ type Facts = Pick<Stats, "size" | "mtimeMs" | "ctimeMs" | "birthtimeMs" | "ino" 
 type Wanted = { file: string; unless?: Pick<Facts, "size" | "mtimeMs" | "ctimeMs"> };
 type ReadFile = { bytes: Buffer };
 /** `sealed`: the content must not be read. */
-export type LookedAt = Wanted & { sealed?: boolean };
+export type ItemToRead = Wanted & { sealed?: boolean };
 /** What is at a path. `bytes` is null for folders and links, and for files that are binary, too large, sealed or unreadable. */
-export type Seen = Facts & { kind: "file" | "folder" | "link" | "other"; target?: string; bytes: Buffer | null };
+export type ItemOnDisk = Facts & { kind: "file" | "folder" | "link" | "other"; target?: string; bytes: Buffer | null };
 
 /** `length`: length of the content, or null if it wasn't read. */
-type Found = (Partial<Omit<Seen, "bytes">> & { length: number | null }) | "unchanged" | null;
+type Found = (Partial<Omit<ItemOnDisk, "bytes">> & { length: number | null }) | "unchanged" | null;
 /** `facts`: return metadata of everything that exists, also if its content can't be read. */
-type Request = { id: number; files: LookedAt[]; limit: number; holding?: string; facts?: boolean };
+type Request = { id: number; files: ItemToRead[]; limit: number; holding?: string; facts?: boolean };
 type Reply = { id: number; bytes: ArrayBuffer; found: Found[] };
 
 const IDLE_MS = 60_000;
@@ -29,7 +29,7 @@ const threads = new Set<Thread>();
 let lastId = 0;
 
 function start(): Thread {
-  const worker = new Worker(READING, { eval: true, workerData: { lookedAtForNul: LOOKED_AT_FOR_NUL } });
+  const worker = new Worker(READING, { eval: true, workerData: { lookedAtForNul: NUL_CHECK_BYTES } });
   const thread: Thread = { worker, waiting: new Map() };
   threads.add(thread);
   worker.on("message", (reply: Reply) => {
@@ -82,6 +82,6 @@ export async function readMany(files: Pick<Wanted, "file">[], limit: number, hol
 }
 
 /** Like `readMany`, but returns everything that exists, with its metadata. Null if nothing is there. */
-export async function lookAtMany(files: LookedAt[], limit: number): Promise<(Seen | "unchanged" | null)[]> {
-  return files.length === 0 ? [] : ((await ask({ files, limit, facts: true })) as (Seen | "unchanged" | null)[]);
+export async function readItems(files: ItemToRead[], limit: number): Promise<(ItemOnDisk | "unchanged" | null)[]> {
+  return files.length === 0 ? [] : ((await ask({ files, limit, facts: true })) as (ItemOnDisk | "unchanged" | null)[]);
 }

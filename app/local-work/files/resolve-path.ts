@@ -11,7 +11,7 @@ export type Refusal = {
   binary?: true;
   folder?: true;
 };
-export type Place = { ok: true; root: string; abs: string; exists: boolean };
+export type ResolvedPath = { ok: true; root: string; abs: string; exists: boolean };
 
 export const refuse = (error: string, flags: Omit<Refusal, "ok" | "error"> = {}): Refusal => ({ ok: false, error, ...flags });
 /** Returns the system's error code, for the end of a sentence. */
@@ -27,11 +27,11 @@ export const isFolderItself = (rel: unknown): boolean => typeof rel !== "string"
 
 /**
  * Whether a path leads into `.git`. Git runs programs that files there define, so pages must not change them, neither by name nor through a
- * link (`place`).
+ * link (`resolvePath`).
  */
 export const namesGit = (rel: unknown): boolean =>
   typeof rel === "string" && segmentsOf(rel).some((segment) => segment.toLowerCase() === ".git");
-export const leadsIntoGit = ({ root, abs }: Place): boolean => namesGit(relative(root, abs));
+export const leadsIntoGit = ({ root, abs }: ResolvedPath): boolean => namesGit(relative(root, abs));
 
 /** Whether a path is the folder or in it. Doesn't resolve links. */
 export function contains(root: string, abs: string): boolean {
@@ -59,7 +59,7 @@ async function rootFor(dir: string, rel: unknown): Promise<{ root: string; segme
 const absent = (error: unknown) => ["ENOENT", "ENOTDIR"].includes(codeOf(error));
 
 /** Returns the location of an item. Links in its path are resolved, but not the item itself, if that is a link. */
-export async function placeItem(dir: string, rel: unknown): Promise<Place | Refusal> {
+export async function resolveItem(dir: string, rel: unknown): Promise<ResolvedPath | Refusal> {
   const start = await rootFor(dir, rel);
   if ("ok" in start) return start;
   const { root, segments } = start;
@@ -79,7 +79,7 @@ export async function placeItem(dir: string, rel: unknown): Promise<Place | Refu
 }
 
 /** Returns where a path leads, with all links resolved. Returns an error if that is outside the project folder (path traversal). */
-export async function place(dir: string, rel: unknown): Promise<Place | Refusal> {
+export async function resolvePath(dir: string, rel: unknown): Promise<ResolvedPath | Refusal> {
   const start = await rootFor(dir, rel);
   if ("ok" in start) return start;
   const { root, segments } = start;
@@ -87,7 +87,7 @@ export async function place(dir: string, rel: unknown): Promise<Place | Refusal>
   try {
     abs = await realpath(join(root, ...segments));
   } catch (error) {
-    return absent(error) ? placeItem(dir, rel) : refuse("That file cannot be reached.");
+    return absent(error) ? resolveItem(dir, rel) : refuse("That file cannot be reached.");
   }
   return contains(root, abs) ? { ok: true, root, abs, exists: true } : refuse("That file is outside the project folder.");
 }
@@ -95,7 +95,7 @@ export async function place(dir: string, rel: unknown): Promise<Place | Refusal>
 /** Creates missing folders above a path. Never creates one outside the project folder or in `.git`. */
 export async function makeFoldersFor(dir: string, path: ExactPath): Promise<void> {
   for (let depth = 1; depth < path.length; depth++) {
-    const folder = await place(dir, path.slice(0, depth));
+    const folder = await resolvePath(dir, path.slice(0, depth));
     if (!folder.ok || leadsIntoGit(folder)) return;
     if (!folder.exists) await mkdir(folder.abs).catch(() => {});
   }

@@ -11,10 +11,10 @@ import {
   leadsIntoGit,
   makeFoldersFor,
   namesGit,
-  type Place,
-  place,
   type Refusal,
+  type ResolvedPath,
   refuse,
+  resolvePath,
   segmentsOf,
 } from "./resolve-path.ts";
 
@@ -34,7 +34,7 @@ export type TextFile = Result<
 
 /** Returns a text file with its version, which must be passed when the file is saved. */
 export async function readTextFile(dir: string, rel: unknown): Promise<TextFile> {
-  const at = await place(dir, rel);
+  const at = await resolvePath(dir, rel);
   if (!at.ok) return at;
   const info = await stat(at.abs).catch(() => null);
   if (!info) return refuse(GONE, { missing: true });
@@ -65,11 +65,11 @@ export async function writeTextFile(
 ): Promise<Result<{ version: string }, { conflict: true }>> {
   if (typeof content !== "string") return refuse("Nothing to save.");
   if (namesGit(rel)) return refuse(NOT_SAVED_IN_GIT);
-  let at = await place(dir, rel);
+  let at = await resolvePath(dir, rel);
   if (!at.ok && at.missing) {
     if (baseVersion !== null) return REMOVED;
     await makeFoldersFor(dir, segmentsOf(String(rel)));
-    at = await place(dir, rel);
+    at = await resolvePath(dir, rel);
     if (!at.ok && at.missing) return refuse(NO_FOLDER);
   }
   if (!at.ok) return refuse(at.error);
@@ -114,7 +114,7 @@ type Base = { mode?: number; encoding: Encoding };
 const NEW_FILE: Base = { encoding: "utf-8" };
 
 /** Returns the permissions and the encoding of the file that will be replaced, or the reason why it may not be replaced. */
-async function checkBase({ abs, exists }: Place, baseVersion: string | null): Promise<Base | Refusal> {
+async function checkBase({ abs, exists }: ResolvedPath, baseVersion: string | null): Promise<Base | Refusal> {
   if (!exists) return baseVersion === null ? NEW_FILE : REMOVED;
   const info = await stat(abs).catch(() => null);
   if (!info) return REMOVED;

@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { Draft, DraftEdit } from "../../bridge/records.ts";
 import { conflictCopyName } from "../../common/conflict-copy-name.ts";
 import type { createPasswordVault } from "../../common/password-vault.ts";
-import { place } from "./resolve-path.ts";
+import { resolvePath } from "./resolve-path.ts";
 import { readTextFile } from "./text-file.ts";
 
 const KEPT_AFTER = 1_000;
@@ -13,7 +13,7 @@ const WRITING_SHARE = 20;
 const LAST_KEYS = 150;
 
 async function isThere(folder: string, path: string): Promise<boolean> {
-  const at = await place(folder, path);
+  const at = await resolvePath(folder, path);
   return at.ok && at.exists;
 }
 

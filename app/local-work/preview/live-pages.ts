@@ -2,9 +2,9 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { LiveSite, LiveSiteAction, Rectangle, Result } from "../../bridge/records.ts";
-import { answersForm, followForms, reloadForPerson } from "../../browser/form-resubmission.ts";
+import { isFormResponse, reloadForPerson, trackFormSubmissions } from "../../browser/form-resubmission.ts";
 import { runPageScripts } from "../../browser/page-connection.ts";
-import { followKeys } from "../../browser/page-shortcuts.ts";
+import { handleShortcuts } from "../../browser/page-shortcuts.ts";
 import { guardPopups, popupAnswer } from "../../browser/popups.ts";
 import type { ServerRecord } from "../../remote/server-profile.ts";
 import { createReloadDebouncer, describeLoadFailure, isSameSite } from "../../remote/site-address.ts";
@@ -220,7 +220,7 @@ export function createLivePages({
     const reload = createReloadDebouncer(() => {
       const page = view.webContents;
       // Never send a form again without being asked, and never reload a staging copy that has ended.
-      if (!page.isDestroyed() && !answersForm(page) && !isEndedCopy(live)) reloadWhole(window, live);
+      if (!page.isDestroyed() && !isFormResponse(page) && !isEndedCopy(live)) reloadWhole(window, live);
     });
     const live: LivePage = {
       ...shown,
@@ -236,8 +236,8 @@ export function createLivePages({
     if (before) end(window, before);
     else window.once("closed", () => close(window));
     pages.set(window, live);
-    followForms(view.webContents);
-    followKeys(view.webContents, () => reloadAsked(window, live));
+    trackFormSubmissions(view.webContents);
+    handleShortcuts(view.webContents, () => reloadAsked(window, live));
     runPageScripts(view.webContents, []);
     guard(live);
     // Events of an empty page would clear the error.
@@ -286,7 +286,7 @@ export function createLivePages({
         clearTimeout(live.looksAgain);
         if (!live.isCopy) live.looksAgain = setTimeout(live.reload.trigger, LOOKS_AGAIN_MS);
       }
-      return shown.some(({ view }) => answersForm(view.webContents));
+      return shown.some(({ view }) => isFormResponse(view.webContents));
     },
 
     /** Called when the state of a server's staging copy has changed. */

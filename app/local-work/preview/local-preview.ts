@@ -2,9 +2,9 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { Rectangle } from "../../bridge/records.ts";
-import { answersForm, followForms, reloadForPerson } from "../../browser/form-resubmission.ts";
+import { isFormResponse, reloadForPerson, trackFormSubmissions } from "../../browser/form-resubmission.ts";
 import { runPageScripts } from "../../browser/page-connection.ts";
-import { followKeys } from "../../browser/page-shortcuts.ts";
+import { handleShortcuts } from "../../browser/page-shortcuts.ts";
 import { attachOverlay, CARD_CORNERS, detachOverlay, isOverlayAttached } from "../../window/overlay-view.ts";
 import { guardPreview } from "./guard.ts";
 
@@ -55,8 +55,8 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
   function newView(window: BaseWindow, partition: string): WebContentsView {
     const view = createView(partition);
     view.setBackgroundColor("#ffffff");
-    followForms(view.webContents);
-    followKeys(view.webContents, () => reloadPreview(window, true));
+    trackFormSubmissions(view.webContents);
+    handleShortcuts(view.webContents, () => reloadPreview(window, true));
     runPageScripts(view.webContents, []);
     guardPreview(view.webContents, { openFromPreview, failed });
     // Chromium stores the zoom factor for each site, and resets it for a new one.
@@ -149,7 +149,7 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
     const address = preview.view.webContents.getURL();
     if (await replaceIfHung(window, preview)) return load(preview, address);
     const page = preview.view.webContents;
-    if (page.isDestroyed() || (answersForm(page) && !isAsked)) return;
+    if (page.isDestroyed() || (isFormResponse(page) && !isAsked)) return;
     const hasWorker = await Promise.race([page.executeJavaScript(HAS_WORKER).catch(() => false), pause(HANGS_MS, false)]);
     if (hasWorker) await forgetWorkers(page, address);
     // Bypass the cache: a server may have allowed the browser to cache files that have changed since.

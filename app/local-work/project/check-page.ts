@@ -3,7 +3,7 @@ import type { PageCheck } from "../../bridge/runner-records.ts";
 import { redact } from "../../common/redact.ts";
 import { portsOf } from "../../programs/listening-ports.ts";
 import type { Run } from "../../programs/process-descendants.ts";
-import { writtenIn } from "./identify-project-page.ts";
+import { readProjectSources } from "./identify-project-page.ts";
 import { isThisComputer } from "./local-url.ts";
 
 /** Opens a page in a hidden window and checks it. The signal aborts when the result isn't needed any more. */
@@ -39,7 +39,7 @@ export async function checkPage(
     const ports = run ? await portsOf(run) : [];
     const isOwn = (address: string) =>
       isThisComputer(address) && ports.some(({ number }) => number === Number(new URL(address).port));
-    const check = verify(url, { signal: unwanted, isOwn, sources: () => writtenIn(dir), isPlain: !run });
+    const check = verify(url, { signal: unwanted, isOwn, sources: () => readProjectSources(dir), isPlain: !run });
     return masked(await Promise.race([check, pause(limitMs, late, { signal: unwanted })]));
   } catch (error) {
     return { ok: false, errors: [(error as Error).message], blank: false };

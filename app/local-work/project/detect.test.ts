@@ -4,7 +4,7 @@ import { describe, expect, test } from "vitest";
 import { commandsToRun, detectProject, runFingerprint, scriptsToRun } from "./detect.ts";
 import { portKindFor, reloadsOnEdit, runScriptArgs, withPort } from "./dev-command.ts";
 import { folderWith } from "./fixture.ts";
-import { needsInstall, noteInstalled } from "./packages.ts";
+import { needsInstall, recordInstall } from "./packages.ts";
 
 const pkg = (dependencies: string[], scripts: Record<string, string> = {}, more = {}) => ({
   "package.json": { dependencies: Object.fromEntries(dependencies.map((name) => [name, "*"])), scripts, ...more },
@@ -206,11 +206,11 @@ test("packages are installed if one is missing or package.json has changed, and 
   expect(needsInstall(installed)).toBe(false);
   touch("package.json", then + 1200);
   expect(needsInstall(installed)).toBe(true);
-  noteInstalled(installed, true);
+  recordInstall(installed, true);
   expect(needsInstall(installed)).toBe(false);
   // Interrupted before npm has written its marker, with all packages installed.
   rmSync(join(installed, "node_modules/.package-lock.json"));
-  noteInstalled(installed, false);
+  recordInstall(installed, false);
   expect(needsInstall(installed)).toBe(true);
   // npm creates no node_modules for projects without dependencies.
   expect(needsInstall(folderWith(pkg([], { dev: "node server.js" })))).toBe(false);

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { stripAnsi } from "../../common/redact.ts";
 import { hasKnownOwner, portsOf, takenPorts } from "../../programs/listening-ports.ts";
-import { ask, type HttpReply } from "../../programs/ports.ts";
+import { type HttpReply, httpGet } from "../../programs/ports.ts";
 import { type Program, startProgram } from "../../programs/program.ts";
 import { ownPages } from "./identify-project-page.ts";
 import { findLocalUrl } from "./local-url.ts";
@@ -99,20 +99,20 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
     while (!signal.aborted) {
       const next = pause(LOOK_EVERY_MS, undefined, { signal }).catch(() => {});
       const addresses = await candidates();
-      const asked = await Promise.all(addresses.map(async (url) => ({ url, ...(await ask(url, ASK_LIMIT_MS)) })));
+      const asked = await Promise.all(addresses.map(async (url) => ({ url, ...(await httpGet(url, ASK_LIMIT_MS)) })));
       if (signal.aborted) return null;
       // An error at an announced URL ranks above a page that an auxiliary program serves on a port of its own.
       const isAnnounced = (url: string) => {
         const its = new URL(url).port;
         return printed.includes(url) || Number(its) === port || new RegExp(`\\b${its}\\b`).test(program.text());
       };
-      if (asked.some((answer) => worth(answer) === PAGE)) own ??= ownPages(dir, framework);
-      const ownness = (answer: Asked) => (worth(answer) === PAGE && own ? own.of(answer.body) : 0);
-      const rank = (answer: Asked) => worth(answer) + (isAnnounced(answer.url) ? PAGE : 0) + 2 * PAGE * ownness(answer);
+      if (asked.some((answer) => pageScore(answer) === PAGE)) own ??= ownPages(dir, framework);
+      const ownness = (answer: Asked) => (pageScore(answer) === PAGE && own ? own.of(answer.body) : 0);
+      const rank = (answer: Asked) => pageScore(answer) + (isAnnounced(answer.url) ? PAGE : 0) + 2 * PAGE * ownness(answer);
       const isBesideOthers = several || new Set(addresses.map((url) => new URL(url).port)).size > 1;
-      const answers = asked.filter((answer) => worth(answer) > 0).sort((one, other) => rank(other) - rank(one));
+      const answers = asked.filter((answer) => pageScore(answer) > 0).sort((one, other) => rank(other) - rank(one));
       const [best] = answers;
-      const page = answers.find((answer) => worth(answer) === PAGE);
+      const page = answers.find((answer) => pageScore(answer) === PAGE);
       if (page) pageSince ||= Date.now();
       // An auxiliary program may start first and show a page about itself, so wait for a page that is more certainly the project's.
       const better = Math.max(own?.best ?? 0, isBesideOthers ? 1 : 0);
@@ -167,7 +167,7 @@ type Asked = HttpReply & { url: string };
 const PAGE = 5;
 
 /** Scores how much a response looks like the page that people are to see, and not like an API. */
-function worth({ status, type, body }: HttpReply): number {
+function pageScore({ status, type, body }: HttpReply): number {
   if (!status || status === 426) return 0;
   if (status < 400) {
     const hasMarkup = /<(?:!doctype|html|head|body|div|main|script|h1|p)\b/i.test(body);

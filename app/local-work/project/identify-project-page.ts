@@ -29,7 +29,7 @@ function filesIn(dir: string, depth: number): string[] {
 const isShort = (file: string) => (statSync(file, { throwIfNoEntry: false })?.size ?? 0) < LONGEST_FILE;
 
 /** Returns the project's code, pages and texts as one string. */
-export const writtenIn = (dir: string) =>
+export const readProjectSources = (dir: string) =>
   filesIn(dir, 6)
     .filter((file) => SOURCE.test(file) || TEXT.test(file))
     .slice(0, MAX_FILES)
@@ -38,7 +38,7 @@ export const writtenIn = (dir: string) =>
     .join("\n");
 
 /** Returns titles and script URLs from source files, without those that contain placeholders. */
-const marksOf = (files: readonly string[]) =>
+const titlesAndScripts = (files: readonly string[]) =>
   files
     .flatMap((file) => readText(file).match(/<title>[^<${]{3,}<\/title>|<script\b[^>]*\bsrc=["'][^"'${]+["']/gi) ?? [])
     .map((mark) => /\bsrc=.*/.exec(mark)?.[0] ?? mark);
@@ -51,8 +51,8 @@ export type Ownness = 0 | 1 | 2;
 
 export function ownPages(dir: string, framework = "") {
   const files = filesIn(dir, 2).filter((file) => SOURCE.test(file));
-  const home = marksOf(files.filter((file) => basename(file) === "index.html"));
-  const others = marksOf(files.slice(0, MAX_FILES).filter(isShort));
+  const home = titlesAndScripts(files.filter((file) => basename(file) === "index.html"));
+  const others = titlesAndScripts(files.slice(0, MAX_FILES).filter(isShort));
   const holds = (body: string, marks: readonly string[]) => marks.some((mark) => body.includes(mark));
   return {
     /** The highest value that a page of this project can have. */

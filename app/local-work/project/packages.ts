@@ -118,7 +118,7 @@ export function installEnv(manager: string, own: NodeJS.ProcessEnv): NodeJS.Proc
  * and most write it before the last scripts, which may fail. After a failure, the marker gets a time before every package.json, so that the
  * next start installs again.
  */
-export function noteInstalled(dir: string, whole: boolean) {
+export function recordInstall(dir: string, whole: boolean) {
   const marker = newestMarker(dir)?.path;
   const time = whole ? new Date() : new Date(SLACK_MS);
   try {

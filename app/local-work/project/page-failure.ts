@@ -21,7 +21,7 @@ const ENTITIES: Readonly<Record<string, string>> = { lt: "<", gt: ">", amp: "&",
  * Returns the text of an error page, without scripts, styles and secrets. An unclosed tag matches up to the end of the page: otherwise,
  * thousands of them would each be scanned to the end.
  */
-function wordsOf(html: string): string[] {
+function errorPageText(html: string): string[] {
   const told = /data-next-error-message="([^"]+)"/.exec(html)?.[1];
   const text = html
     .replace(/<(script|style|svg)\b[\s\S]*?(?:<\/\1\s*>|$)/gi, "")
@@ -39,7 +39,7 @@ export function errorPage(
   { status, body }: Pick<HttpReply, "status" | "body">,
   lastLines: string,
 ): [string, Failure] {
-  const words = wordsOf(body).slice(0, 25);
+  const words = errorPageText(body).slice(0, 25);
   const text = [`The start page at ${url} answered ${status}.`, ...words, lastLines].join("\n");
   if (status < 500) {
     const isMissing = status === 404 || status === 410;

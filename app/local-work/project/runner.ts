@@ -18,7 +18,7 @@ import type {
 import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
 import { findProgram } from "../../programs/invocation.ts";
-import { ask, type HttpReply, isFree, lastingPort, takesConnections } from "../../programs/ports.ts";
+import { type HttpReply, httpGet, isFree, persistentPort, takesConnections } from "../../programs/ports.ts";
 import { type ProgramExit, startProgram } from "../../programs/program.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
 import { checkPage, type Verify } from "./check-page.ts";
@@ -27,7 +27,7 @@ import { withPort } from "./dev-command.ts";
 import { type DevServer, startDevServer } from "./dev-server.ts";
 import { aroundError, errorLine } from "./error-cause.ts";
 import { brokenInstall, classifyFailure } from "./failures.ts";
-import { detectPackageManager, hasPackages, installEnv, needsInstall, noteInstalled } from "./packages.ts";
+import { detectPackageManager, hasPackages, installEnv, needsInstall, recordInstall } from "./packages.ts";
 import { errorPage } from "./page-failure.ts";
 import { checkFailure, runFailure } from "./run-failure.ts";
 import { createRunLog, type LogLine } from "./run-log.ts";
@@ -270,7 +270,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   }
 
   async #startUp(signal: AbortSignal, options: StartOptions): Promise<RunnerSnapshot> {
-    if (options.asInstalled) noteInstalled(this.dir, true);
+    if (options.asInstalled) recordInstall(this.dir, true);
     const project = detectProject(this.dir);
     if (options.mayRun?.() === false) return this.set(STOPPED);
     this.set({
@@ -296,7 +296,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const failed = await this.#prepare(project, signal, options);
     if (signal.aborted) return this.snapshot();
     if (failed) return failed;
-    const port = this.home?.port ?? (await lastingPort(this.#options.isKept));
+    const port = this.home?.port ?? (await persistentPort(this.#options.isKept));
     const isBusy = this.home && !(await this.#isLeft(port, signal));
     if (signal.aborted) return this.snapshot();
     if (isBusy) return this.fail("start", `Port ${port} is already in use.`, busyHome(port));
@@ -328,7 +328,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const host = this.home?.host;
     if (host && host !== address.hostname) {
       address.hostname = host;
-      if ((await ask(address.href, SLOWEST_ANSWER_MS)).status) return address.href;
+      if ((await httpGet(address.href, SLOWEST_ANSWER_MS)).status) return address.href;
     }
     this.home = { port, host: host ?? address.hostname };
     return url;
@@ -488,12 +488,12 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   /** Requests the page, with one retry: right after an edit, a server may be restarting or report an error in the old code. */
   async #askPage(url: string, signal: AbortSignal): Promise<HttpReply & { asked: number }> {
     let asked = Date.now();
-    let answer = await ask(url, SLOWEST_ANSWER_MS, signal);
+    let answer = await httpGet(url, SLOWEST_ANSWER_MS, signal);
     if (!signal.aborted && !answer.silent && (!answer.status || answer.status >= 500)) {
       // Stop waiting if the server exits.
       await Promise.race([this.#server?.exited, pause(LAST_WORDS_MS)]);
       asked = Date.now();
-      if (!signal.aborted) answer = await ask(url, SLOWEST_ANSWER_MS, signal);
+      if (!signal.aborted) answer = await httpGet(url, SLOWEST_ANSWER_MS, signal);
       await pause(PRINTS_WITHIN_MS);
     }
     return { ...answer, asked };
@@ -546,7 +546,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       ? await checkPage(url, { dir: this.dir, verify, limitMs, run: this.#server?.run, signal })
       : { ok: true, errors: [], blank: false, skipped: true as const };
     // Under a watcher, an edit may have ended the server during the check.
-    const isGone = !isSecond && this.#server !== null && !(await ask(url, SLOWEST_ANSWER_MS, signal)).status;
+    const isGone = !isSecond && this.#server !== null && !(await httpGet(url, SLOWEST_ANSWER_MS, signal)).status;
     if (signal.aborted) return this.snapshot();
     if (isGone) return this.#checkPage(signal, true);
     result.errors = this.#explained(result.errors, asked);
@@ -633,7 +633,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     clearTimeout(timer);
     // npm may exit with code 0 when it is killed.
     const isWhole = code === 0 && !cutShort;
-    noteInstalled(this.dir, isWhole);
+    recordInstall(this.dir, isWhole);
     if (signal.aborted) return undefined;
     if (!isWhole) {
       const output = `${text()}${cutShort}`;

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { WorkspaceStore } from "../workspace-state.ts";
 import { folderWith } from "./fixture.ts";
-import { needsInstall, noteInstalled } from "./packages.ts";
+import { needsInstall, recordInstall } from "./packages.ts";
 import type { ProjectRunner } from "./runner.ts";
 import { createRunners } from "./runners.ts";
 
@@ -24,7 +24,7 @@ test("packages are installed again if the application was interrupted during the
   expect(needsInstall(dir)).toBe(true);
 
   next("installing");
-  noteInstalled(dir, true);
+  recordInstall(dir, true);
   next("starting");
   start();
   expect(needsInstall(dir)).toBe(false);

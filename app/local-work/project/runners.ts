@@ -4,7 +4,7 @@ import { folderKey } from "../../common/folders.ts";
 import type { WorkspaceWindows } from "../windows.ts";
 import type { WorkspaceStore } from "../workspace-state.ts";
 import { isRunAllowed, runFingerprint } from "./detect.ts";
-import { noteInstalled } from "./packages.ts";
+import { recordInstall } from "./packages.ts";
 import type { ProjectRunner, RunnerOptions } from "./runner.ts";
 import type { ServerPidFile } from "./server-pid-file.ts";
 
@@ -24,7 +24,7 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
   const begun = new Map<string, string | null>();
   // The application was interrupted during these installs.
   for (const dir of store.installing()) {
-    noteInstalled(dir, false);
+    recordInstall(dir, false);
     store.updateProject(dir, { installing: undefined });
   }
 

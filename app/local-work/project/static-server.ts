@@ -14,13 +14,13 @@ type Found =
 /** Serves the folder of a static site on 127.0.0.1 only. Rejects if the port is in use. Files are never cached. */
 export async function startStaticServer(root: string, port: number): Promise<Server> {
   const server = createServer((request, response) => {
-    answer(root, request, response).catch(() => response.destroy());
+    handleRequest(root, request, response).catch(() => response.destroy());
   });
   await new Promise<void>((listening, failed) => server.on("error", failed).listen(port, "127.0.0.1", listening));
   return server;
 }
 
-async function answer(root: string, request: IncomingMessage, response: ServerResponse) {
+async function handleRequest(root: string, request: IncomingMessage, response: ServerResponse) {
   let path: string;
   let query: string;
   let host: string;

@@ -9,8 +9,8 @@ const ON_A_MAC = [
 ];
 
 /** Minimum Java version for Google's Android tools. */
-const OLDEST = 17;
-const isNewEnough = (said: string) => Number(/version "(?:1\.)?(\d+)/.exec(said)?.[1] ?? OLDEST) >= OLDEST;
+const MIN_JAVA_VERSION = 17;
+const isNewEnough = (said: string) => Number(/version "(?:1\.)?(\d+)/.exec(said)?.[1] ?? MIN_JAVA_VERSION) >= MIN_JAVA_VERSION;
 
 /** Finds a suitable Java. Tests each candidate, because macOS has a stub in PATH that only says that Java is missing. */
 export async function findJava(platform: NodeJS.Platform): Promise<string | null> {

@@ -11,18 +11,18 @@ import { runStep, type Step } from "../setup-step.ts";
 
 export const RUNTIME_SIZE = "~900 MB";
 
-const asideOf = (home: string) => `${home}.before`;
-const discardedOf = (home: string) => `${home}.discarded`;
+const backupFolder = (home: string) => `${home}.before`;
+const discardedFolder = (home: string) => `${home}.discarded`;
 
 /**
  * Restores the previous runtime after a failed or interrupted installation. While the backup folder exists, the new runtime is incomplete.
  * The backup is an empty folder if there was no previous runtime.
  */
-export async function putBackRuntime(home: string) {
-  await rm(discardedOf(home), { recursive: true, force: true });
-  if (!existsSync(asideOf(home))) return;
+export async function restoreRuntime(home: string) {
+  await rm(discardedFolder(home), { recursive: true, force: true });
+  if (!existsSync(backupFolder(home))) return;
   await rm(home, { recursive: true, force: true });
-  await renameWhenFree(asideOf(home), home, FOLDER_RETRIES);
+  await renameWhenFree(backupFolder(home), home, FOLDER_RETRIES);
   // Succeeds only if the folder is empty: there was no previous runtime.
   await rmdir(home).catch(() => {});
 }
@@ -34,8 +34,8 @@ type Installing = Downloads & {
 
 /** Installs the runtime and starts it once. Restores the previous runtime if that fails. */
 export async function installRuntime(home: string, { tryRuntime, ...given }: Installing) {
-  const [aside, discarded] = [asideOf(home), discardedOf(home)];
-  await putBackRuntime(home);
+  const [aside, discarded] = [backupFolder(home), discardedFolder(home)];
+  await restoreRuntime(home);
   // Install in the final folder: a Python environment contains absolute paths and can't be moved.
   await (existsSync(home) ? renameWhenFree(home, aside, FOLDER_RETRIES) : mkdir(aside, { recursive: true }));
   try {
@@ -44,7 +44,7 @@ export async function installRuntime(home: string, { tryRuntime, ...given }: Ins
     const problem = await tryRuntime(home);
     if (problem !== null) throw new Error(problem);
   } catch (error) {
-    await putBackRuntime(home);
+    await restoreRuntime(home);
     throw error;
   }
   // Rename before deleting: a partially deleted backup must never be restored.
@@ -57,7 +57,7 @@ async function build(home: string, given: Downloads) {
   const source = runtimeArchive(manifest);
   const run = (step: Step) => runStep(step, { progress, signal });
   if (!source) {
-    const { git, uv } = personsTools();
+    const { git, uv } = findInstalledTools();
     for (const step of gitSteps(home, git, runtimeRepository(manifest))) await run(step);
     for (const step of pythonSteps(home, uv)) await run(step);
     return;
@@ -93,7 +93,7 @@ const pythonSteps = (dir: string, command: string, env: NodeJS.ProcessEnv = {}):
   },
 ];
 
-function personsTools() {
+function findInstalledTools() {
   const [git, uv] = ["git", "uv"].map((name) => findProgram(name, envForPrograms()));
   if (!git || !uv) throw new Error("Downloading the runtime needs git and uv on this machine. On a Mac: brew install git uv");
   return { git, uv };

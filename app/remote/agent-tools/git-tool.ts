@@ -34,7 +34,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
   const { ask, clean, cleanFound, hasCopyOf, isGuarded, livePlace, openUrl, reach, report } = access;
 
   /** Returns Git's output, marked as untrusted, below a heading of Velmo's own. */
-  function told({ host }: Call, heading: string, { code, text, error }: ScriptRun): ToolAnswer {
+  function gitResult({ host }: Call, heading: string, { code, text, error }: ScriptRun): ToolAnswer {
     const how = code === null ? "git did not say how it ended and may still be running: check first" : `git exited ${code}`;
     const ended = code === 0 ? "" : ` (${how})`;
     const said = clipText(cleanFound(host, [text, error].filter(Boolean).join("\n").trim())) || "(nothing)";
@@ -79,7 +79,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
       }
       record(call, command, "allowed", { decidedBy: "user" });
     }
-    return told(call, "git diff", await git(session, cwd, ["diff", "--no-color", ...limits]));
+    return gitResult(call, "git diff", await git(session, cwd, ["diff", "--no-color", ...limits]));
   }
 
   async function toBranch(call: Call, words: string[]): Promise<ToolAnswer> {
@@ -94,7 +94,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     const run = await git(call.session, call.cwd, [...words, name]);
     const by = isNew || !asksToReplace(call) ? "rule" : "user";
     record(call, command, "allowed", { decidedBy: by, exitCode: run.code });
-    return told(call, command, run);
+    return gitResult(call, command, run);
   }
 
   async function commit(call: Call): Promise<ToolAnswer> {
@@ -109,8 +109,8 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     if (!staged.files.length) return { text: "Nothing to commit: the working tree is clean." };
     const made = await git(session, cwd, ["commit", "-q", "-F", "-"], { input: message });
     record(call, `git commit (${staged.files.length} files)`, "allowed", { exitCode: made.code });
-    if (made.code !== 0) return told(call, "git commit failed", made);
-    return told(
+    if (made.code !== 0) return gitResult(call, "git commit failed", made);
+    return gitResult(
       call,
       `Committed ${pluralize(staged.files.length, "file")}`,
       await git(session, cwd, ["log", "--oneline", "-n", "1", "--stat"]),
@@ -142,7 +142,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     }
     const run = await git(session, cwd, ["push", "-u", "origin", pushRefspec(branch)], { timeoutMs: FOR_REMOTE_MS });
     record(call, short, "allowed", { decidedBy: asks ? "user" : "open", exitCode: run.code });
-    return told(call, short, run);
+    return gitResult(call, short, run);
   }
 
   async function pull(call: Call): Promise<ToolAnswer> {
@@ -152,7 +152,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     }
     const run = await git(call.session, call.cwd, ["pull", "--ff-only"], { timeoutMs: FOR_REMOTE_MS });
     record(call, command, "allowed", { decidedBy: asksToReplace(call) ? "user" : "open", exitCode: run.code });
-    return told(call, command, run);
+    return gitResult(call, command, run);
   }
 
   async function pullRequest(call: Call): Promise<ToolAnswer> {
@@ -179,7 +179,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
       const create = `${there}GH_PROMPT_DISABLED=1 exec gh pr create ${words}`;
       const run = await runScript(session, create, [cwd ?? "."], { timeoutMs: 120_000, input: body });
       record(call, `gh pr create ${recorded}`, "allowed", { decidedBy: decider(call), exitCode: run.code });
-      return told(call, "Pull request", run);
+      return gitResult(call, "Pull request", run);
     }
     const page = githubCompareUrl(await originUrl(session, cwd), base, head, title);
     if (!page) {
@@ -195,7 +195,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
   }
 
   const plain = (heading: string, words: (args: ToolArgs) => string[]) => async (call: Call) =>
-    told(call, heading, await git(call.session, call.cwd, words(call.args)));
+    gitResult(call, heading, await git(call.session, call.cwd, words(call.args)));
   const operations = new Map<unknown, (call: Call) => Promise<ToolAnswer>>([
     ["status", plain("git status", () => ["status", "--short", "--branch"])],
     ["diff", diff],

@@ -43,7 +43,7 @@ export const sitesOf = (host: ServerRecord, look: KnownLook | null): string[] =>
 ];
 
 /** Returns the URL of a website, as the person confirmed it. */
-export const addressOf = (host: ServerRecord, site: string): string =>
+export const siteUrlOf = (host: ServerRecord, site: string): string =>
   savedSites(host).find(({ name }) => name === site)?.url ?? `https://${site}/`;
 
 type Known = { store: Pick<HostStore, "list">; context: Pick<ServerContext, "get"> };
@@ -66,7 +66,7 @@ export function createKnownSites({ store, context }: Known) {
       store.list().flatMap((host) =>
         of(host)
           .slice(0, MAX_OFFERS)
-          .map((site) => ({ hostId: host.id, hostName: host.name, url: addressOf(host, site) })),
+          .map((site) => ({ hostId: host.id, hostName: host.name, url: siteUrlOf(host, site) })),
       ),
   };
 }

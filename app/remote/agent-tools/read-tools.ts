@@ -37,7 +37,7 @@ export function numberLines(text: string, { offset, limit }: { offset: number; l
   return { total: lines.length, text: shown.join("\n") + more, from: offset, next: left > 0 ? next : null };
 }
 
-export function createLookingTools({ ask, activity, clean, cleanFound, report, seen, target }: ServerAccess) {
+export function createReadTools({ ask, activity, clean, cleanFound, report, seen, target }: ServerAccess) {
   /** Returns a function that says why the person must be asked before the agent reads a file, or null. */
   async function questionsIn({ host, workspace, file: top, session }: Target): Promise<(file: string) => string | null> {
     if (!host.askBeforeChanges) return () => null;

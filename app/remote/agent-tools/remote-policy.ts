@@ -5,7 +5,7 @@
 import { join } from "node:path/posix";
 import { matchesRule } from "../../common/command-pattern.ts";
 import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/permissions/command-rules.ts";
-import { lookedAtByGit } from "../../engine/permissions/git-rules.ts";
+import { readOnlyGitOperands } from "../../engine/permissions/git-rules.ts";
 import { readShellLine, type ShellCommand } from "../../engine/permissions/shell-parser.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import { ASKED, DENIED } from "./command-lists.ts";
@@ -129,7 +129,7 @@ export const commandParts = (command: string): string[] =>
 const ask = (reason: string): Decision => ({ action: "ask", reason });
 const outside = (path: string) => ask(`It refers to ${path}, outside the approved folder (or in a way Velmo cannot follow).`);
 const unlisted = (part: string) => ask(`“${part.slice(0, 80)}” is not on the list of commands that run without asking.`);
-const textOf = ({ words }: ShellCommand) => words.map(({ text }) => text).join(" ");
+const commandText = ({ words }: ShellCommand) => words.map(({ text }) => text).join(" ");
 
 /** Returns the files that a command uses, or null if the person must be asked. */
 function usedBy(words: string[]): Used[] | null {
@@ -137,7 +137,7 @@ function usedBy(words: string[]): Used[] | null {
   if (words[0] === "cp" || words[0] === "mv") return null;
   if (words[0] !== "git") return filesUsedBy(words, SERVER_LOOKS);
   // `HEAD:path` names a committed version of a file.
-  const paths = lookedAtByGit(words)?.map((word) => word.replace(/^[^:]*:/, ""));
+  const paths = readOnlyGitOperands(words)?.map((word) => word.replace(/^[^:]*:/, ""));
   return paths?.filter(Boolean).map((path) => ({ use: "read", path })) ?? null;
 }
 
@@ -154,7 +154,7 @@ function judge(commands: ShellCommand[], workspace: string, cwd: string): Decisi
     const { words, reads, writes, joint } = command;
     const plain = words.map(({ text }) => text);
     const [name = "", ...rest] = plain;
-    const part = textOf(command);
+    const part = commandText(command);
     const redirected = [...reads, ...writes].filter(({ text }) => text !== "/dev/null");
     if (redirected.length) return ask(`It reads or writes a file through a redirect (${part}).`);
     if (words[0]?.pattern) return unlisted(part);

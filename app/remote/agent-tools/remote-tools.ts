@@ -8,13 +8,13 @@ import { createLooks } from "./first-look.ts";
 import { createGitTool } from "./git-tool.ts";
 import { createHostsTool } from "./hosts-tool.ts";
 import { createKnownSites } from "./known-sites.ts";
-import { createLookingTools } from "./read-tools.ts";
+import { createReadTools } from "./read-tools.ts";
 import { type Collaborators, createServerAccess } from "./server-access.ts";
 import { createSitePreview } from "./site-preview.ts";
 import { fail, type ToolAnswer, type ToolArgs } from "./tool-answer.ts";
 import { createTunnelTool } from "./tunnel-tool.ts";
 import { createUndo } from "./undo.ts";
-import { createChangingTools } from "./write-tools.ts";
+import { createWriteTools } from "./write-tools.ts";
 
 type More = {
   staging: Staging;
@@ -35,8 +35,8 @@ export function createRemoteTools({ sshConfig, openUrl, staging, ...collaborator
       preview,
       tunnel,
       exec: createExec(access),
-      ...createLookingTools(access),
-      ...createChangingTools(access),
+      ...createReadTools(access),
+      ...createWriteTools(access),
       delete: createDelete(access),
       git: createGitTool({ ...access, openUrl }),
     }),

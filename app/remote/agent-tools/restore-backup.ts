@@ -1,12 +1,12 @@
 /** Restores a path on a server from a backup, if it hasn't changed since the agent's change. */
-import type { BackupStore, Kept } from "../change-backups.ts";
+import type { BackupContent, BackupStore } from "../change-backups.ts";
 import { MAX_BACKUP_BYTES, type Written } from "./file-results.ts";
 import { filesOf } from "./remote-files.ts";
 import type { Account } from "./shell-script.ts";
 
 export function createBackupRestore(backups: BackupStore) {
   /** Recreates deleted parent folders first, with their permissions. */
-  async function makeFolders(session: Account, { hostId, file }: Kept): Promise<Written> {
+  async function makeFolders(session: Account, { hostId, file }: BackupContent): Promise<Written> {
     const around = new Map<string, string | null>();
     for (const entry of backups.list()) {
       const isAround = entry.hostId === hostId && entry.kind === "delete-dir" && file.startsWith(`${entry.file}/`);
@@ -24,14 +24,14 @@ export function createBackupRestore(backups: BackupStore) {
    * After an interrupted write, returns the hash of the incomplete file, or null if there is no file. Returns undefined if the file has
    * other content.
    */
-  async function brokenPart(session: Account, { file, attempt, bytes }: Kept): Promise<string | null | undefined> {
+  async function brokenPart(session: Account, { file, attempt, bytes }: BackupContent): Promise<string | null | undefined> {
     const now = attempt && (await (await filesOf(session)).readBytes(session, file));
     if (!now?.ok) return now?.missing ? null : undefined;
     const isPart = [attempt, bytes].some((whole) => whole?.subarray(0, now.bytes.length).equals(now.bytes));
     return isPart ? now.hash : undefined;
   }
 
-  return async function putBack(session: Account, backup: Kept): Promise<Written> {
+  return async function putBack(session: Account, backup: BackupContent): Promise<Written> {
     const { id, kind, file, bytes, afterHash, mode, owner } = backup;
     const files = await filesOf(session);
     if (kind !== "write") {

@@ -6,7 +6,7 @@ import type { Account } from "./shell-script.ts";
 type Done<Value> = (error: Error | null | undefined, value: Value) => void;
 const BROKEN = "The connection to the server was lost.";
 /** Sends one SFTP request. Rejects if the channel has ended, because `ssh2` would never respond. */
-export const ask = <Value = void>(sftp: SFTPWrapper, request: (done: Done<Value>) => unknown): Promise<Value> =>
+export const sftpRequest = <Value = void>(sftp: SFTPWrapper, request: (done: Done<Value>) => unknown): Promise<Value> =>
   new Promise<Value>((resolve, reject) => {
     const ended = () => reject(new Error(BROKEN));
     if (!(sftp as SFTPWrapper & { readable: boolean }).readable) return ended();
@@ -36,11 +36,11 @@ export async function mkdirp(sftp: SFTPWrapper, dir: string): Promise<void> {
   if (found?.isDirectory()) return;
   if (found) throw new Error(`${dir} is not a folder`);
   await mkdirp(sftp, dirname(dir));
-  await ask(sftp, (done) => sftp.mkdir(dir, done));
+  await sftpRequest(sftp, (done) => sftp.mkdir(dir, done));
 }
 
 export const statOrNull = (sftp: SFTPWrapper, path: string): Promise<Stats | null> =>
-  ask<Stats>(sftp, (done) => sftp.stat(path, done)).catch((error) => {
+  sftpRequest<Stats>(sftp, (done) => sftp.stat(path, done)).catch((error) => {
     if (isMissing(error)) return null;
     throw error;
   });

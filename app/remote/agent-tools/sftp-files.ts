@@ -24,13 +24,13 @@ import {
   type WriteOptions,
   type Written,
 } from "./file-results.ts";
-import { ask, isMissing, messageOf, mkdirp, statOrNull, withSftp } from "./sftp-channel.ts";
+import { isMissing, messageOf, mkdirp, sftpRequest, statOrNull, withSftp } from "./sftp-channel.ts";
 import type { Account } from "./shell-script.ts";
 
 /** Resolves symbolic links. Servers resolve only existing paths, so missing parts are appended again. */
 async function realPath(sftp: SFTPWrapper, path: string): Promise<string> {
   try {
-    return await ask<string>(sftp, (done) => sftp.realpath(path, done));
+    return await sftpRequest<string>(sftp, (done) => sftp.realpath(path, done));
   } catch (error) {
     const above = dirname(path);
     if (above === path || !isMissing(error)) throw error;
@@ -46,10 +46,10 @@ const homeFolder = (session: Account): Promise<string | null> => withSftp(sessio
 function readFile(session: Account, file: string): Promise<TextRead> {
   return withSftp(session, async (sftp) => {
     try {
-      const found = await ask<Stats>(sftp, (done) => sftp.stat(file, done));
+      const found = await sftpRequest<Stats>(sftp, (done) => sftp.stat(file, done));
       if (found.isDirectory()) return isFolderError(file);
       if (found.size > MAX_READ) return tooLongToRead(file);
-      return asText(file, await ask<Buffer>(sftp, (done) => sftp.readFile(file, done)));
+      return asText(file, await sftpRequest<Buffer>(sftp, (done) => sftp.readFile(file, done)));
     } catch (error) {
       return isMissing(error) ? missing(file) : refuse(`Could not read ${file}: ${messageOf(error)}`);
     }
@@ -59,7 +59,7 @@ function readFile(session: Account, file: string): Promise<TextRead> {
 function listDir(session: Account, dir: string, { limit = 500 } = {}): Promise<Listing> {
   return withSftp(session, async (sftp) => {
     try {
-      const found = await ask<{ filename: string; attrs: unknown }[]>(sftp, (done) => sftp.readdir(dir, done));
+      const found = await sftpRequest<{ filename: string; attrs: unknown }[]>(sftp, (done) => sftp.readdir(dir, done));
       const entries = found
         .filter(({ filename }) => filename !== "." && filename !== "..")
         .map(({ filename: name, attrs }): Entry => {
@@ -78,12 +78,12 @@ function listDir(session: Account, dir: string, { limit = 500 } = {}): Promise<L
 /** Replaces a file. Atomic if the server supports `posix-rename`; otherwise the file is missing for a moment. */
 async function swap(sftp: SFTPWrapper, temporary: string, file: string) {
   try {
-    return await ask(sftp, (done) => sftp.ext_openssh_rename(temporary, file, done));
+    return await sftpRequest(sftp, (done) => sftp.ext_openssh_rename(temporary, file, done));
   } catch {
     // The server doesn't support this OpenSSH extension.
   }
   const aside = `${temporary}.old`;
-  const moved = await ask(sftp, (done) => sftp.rename(file, aside, done)).then(
+  const moved = await sftpRequest(sftp, (done) => sftp.rename(file, aside, done)).then(
     () => true,
     (error) => {
       if (!isMissing(error)) throw error;
@@ -91,19 +91,19 @@ async function swap(sftp: SFTPWrapper, temporary: string, file: string) {
     },
   );
   try {
-    await ask(sftp, (done) => sftp.rename(temporary, file, done));
+    await sftpRequest(sftp, (done) => sftp.rename(temporary, file, done));
   } catch (error) {
-    if (moved) await ask(sftp, (done) => sftp.rename(aside, file, done));
+    if (moved) await sftpRequest(sftp, (done) => sftp.rename(aside, file, done));
     throw error;
   }
-  if (moved) await ask(sftp, (done) => sftp.unlink(aside, done)).catch(() => {});
+  if (moved) await sftpRequest(sftp, (done) => sftp.unlink(aside, done)).catch(() => {});
 }
 
 /** Whether the account may write to the file itself. Replacing it needs only permission for the folder. */
 const isWritable = (sftp: SFTPWrapper, file: string): Promise<boolean> =>
-  ask<Buffer>(sftp, (done) => sftp.open(file, "r+", done)).then(
+  sftpRequest<Buffer>(sftp, (done) => sftp.open(file, "r+", done)).then(
     async (handle) => {
-      await ask(sftp, (done) => sftp.close(handle, done));
+      await sftpRequest(sftp, (done) => sftp.close(handle, done));
       return true;
     },
     () => false,
@@ -111,21 +111,21 @@ const isWritable = (sftp: SFTPWrapper, file: string): Promise<boolean> =>
 
 /** Whether the file can be replaced by a new one: the owner can be preserved, and there are no other hard links. */
 async function canReplace(sftp: SFTPWrapper, name: string, file: string, { uid, gid }: Stats): Promise<boolean> {
-  await ask(sftp, (done) => sftp.chown(name, uid, gid, done)).catch(() => {});
-  const made = await ask<Stats>(sftp, (done) => sftp.stat(name, done));
+  await sftpRequest(sftp, (done) => sftp.chown(name, uid, gid, done)).catch(() => {});
+  const made = await sftpRequest<Stats>(sftp, (done) => sftp.stat(name, done));
   if (made.uid !== uid || made.gid !== gid) return false;
-  const around = await ask<{ filename: string; longname: string }[]>(sftp, (done) => sftp.readdir(dirname(file), done));
+  const around = await sftpRequest<{ filename: string; longname: string }[]>(sftp, (done) => sftp.readdir(dirname(file), done));
   const line = around.find(({ filename }) => filename === basename(file))?.longname ?? "";
   return Number(/^\S+\s+(\d+)\s/.exec(line)?.[1] ?? 1) === 1;
 }
 
 /** Overwrites the file in place. Restores the old content if that fails. */
 async function overwrite(sftp: SFTPWrapper, file: string, bytes: Buffer) {
-  const before = await ask<Buffer>(sftp, (done) => sftp.readFile(file, done));
+  const before = await sftpRequest<Buffer>(sftp, (done) => sftp.readFile(file, done));
   try {
-    await ask(sftp, (done) => sftp.writeFile(file, bytes, done));
+    await sftpRequest(sftp, (done) => sftp.writeFile(file, bytes, done));
   } catch (error) {
-    await ask(sftp, (done) => sftp.writeFile(file, before, done)).catch(() => {});
+    await sftpRequest(sftp, (done) => sftp.writeFile(file, before, done)).catch(() => {});
     throw error;
   }
 }
@@ -136,7 +136,7 @@ const abandoned = new Set<string>();
 async function tidy(sftp: SFTPWrapper, dir: string) {
   for (const name of abandoned) {
     // The folder may be on another server. Then the deletion fails, and the entry stays.
-    const remove = () => ask(sftp, (done) => sftp.unlink(name, done));
+    const remove = () => sftpRequest(sftp, (done) => sftp.unlink(name, done));
     if (dirname(name) === dir)
       await remove().then(
         () => abandoned.delete(name),
@@ -164,7 +164,7 @@ async function writeFile(
         const found = await statOrNull(sftp, file);
         if (found?.isDirectory()) return { problem: isFolderError(path), found };
         if (expect === undefined) return { found };
-        const now = found ? sha256(await ask<Buffer>(sftp, (done) => sftp.readFile(file, done))) : null;
+        const now = found ? sha256(await sftpRequest<Buffer>(sftp, (done) => sftp.readFile(file, done))) : null;
         return now === expect ? { found } : { problem: changedSince(path), found };
       };
       const first = await check();
@@ -173,14 +173,14 @@ async function writeFile(
       await tidy(sftp, dirname(file));
       const name = join(dirname(file), `.velmo-write.${randomBytes(4).toString("hex")}`);
       temporary = name;
-      await ask(sftp, (done) => sftp.writeFile(name, checked.bytes, { mode: 0o600, flag: "wx" }, done));
+      await sftpRequest(sftp, (done) => sftp.writeFile(name, checked.bytes, { mode: 0o600, flag: "wx" }, done));
       if (owner && !first.found) {
         const [user = 0, group = 0] = owner.split(":").map(Number);
-        await ask(sftp, (done) => sftp.chown(name, user, group, done)).catch(() => {});
+        await sftpRequest(sftp, (done) => sftp.chown(name, user, group, done)).catch(() => {});
       }
       const replaces = !first.found || (await canReplace(sftp, name, file, first.found)) || !(await isWritable(sftp, file));
       const permissions = first.found ? first.found.mode & 0o7777 : Number.parseInt(mode ?? "644", 8);
-      if (replaces) await ask(sftp, (done) => sftp.chmod(name, permissions, done));
+      if (replaces) await sftpRequest(sftp, (done) => sftp.chmod(name, permissions, done));
       const second = await check();
       if (!second.problem) {
         swapping = true;
@@ -198,7 +198,7 @@ async function writeFile(
       return { ...refuse(`${why} ${state}`), unknown: true };
     } finally {
       const name = temporary;
-      if (name) await ask(sftp, (done) => sftp.unlink(name, done)).catch(() => abandoned.add(name));
+      if (name) await sftpRequest(sftp, (done) => sftp.unlink(name, done)).catch(() => abandoned.add(name));
     }
   });
 }
@@ -207,10 +207,10 @@ function removeFile(session: Account, path: string, { expect }: { expect?: strin
   return withSftp(session, async (sftp) => {
     try {
       const file = await realPath(sftp, path);
-      if (expect && sha256(await ask<Buffer>(sftp, (done) => sftp.readFile(file, done))) !== expect) {
+      if (expect && sha256(await sftpRequest<Buffer>(sftp, (done) => sftp.readFile(file, done))) !== expect) {
         return conflict(`${path} changed on the server since Velmo Code made it.`);
       }
-      await ask(sftp, (done) => sftp.unlink(file, done));
+      await sftpRequest(sftp, (done) => sftp.unlink(file, done));
       return { ok: true };
     } catch (error) {
       return isMissing(error) ? { ok: true } : refuse(`Could not remove the file: ${messageOf(error)}`);
@@ -221,10 +221,10 @@ function removeFile(session: Account, path: string, { expect }: { expect?: strin
 function readBytes(session: Account, file: string): Promise<BytesRead> {
   return withSftp(session, async (sftp) => {
     try {
-      const found = await ask<Stats>(sftp, (done) => sftp.stat(file, done));
+      const found = await sftpRequest<Stats>(sftp, (done) => sftp.stat(file, done));
       if (found.isDirectory()) return isFolderError(file);
       if (found.size > MAX_BACKUP_BYTES) return tooLargeToKeep(file, found.size);
-      const bytes = await ask<Buffer>(sftp, (done) => sftp.readFile(file, done));
+      const bytes = await sftpRequest<Buffer>(sftp, (done) => sftp.readFile(file, done));
       const mode = readMode((found.mode & 0o7777).toString(8).padStart(3, "0"));
       return { ok: true, bytes, hash: sha256(bytes), mode, owner: readOwner(`${found.uid}:${found.gid}`) };
     } catch (error) {

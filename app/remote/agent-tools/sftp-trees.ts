@@ -5,17 +5,17 @@ import type { Result } from "../../bridge/records.ts";
 import { refuse } from "../../common/refuse.ts";
 import { sha256 } from "../../common/sha256.ts";
 import { conflict, type Written } from "./file-results.ts";
-import { ask, isMissing, messageOf, mkdirp, withSftp } from "./sftp-channel.ts";
+import { isMissing, messageOf, mkdirp, sftpRequest, withSftp } from "./sftp-channel.ts";
 import type { Account } from "./shell-script.ts";
 import { type Copied, inOrderOfRemoval, MAX_RECORDS, type PathKind, type TreeEntry } from "./shell-trees.ts";
 
 /** Returns the attributes of a path without following links, or null if nothing is there. */
 const found = (sftp: SFTPWrapper, path: string): Promise<Stats | null> =>
-  ask<Stats>(sftp, (done) => sftp.lstat(path, done)).catch((error) => {
+  sftpRequest<Stats>(sftp, (done) => sftp.lstat(path, done)).catch((error) => {
     if (isMissing(error)) return null;
     throw error;
   });
-const linkOf = (sftp: SFTPWrapper, path: string) => ask<string>(sftp, (done) => sftp.readlink(path, done));
+const linkOf = (sftp: SFTPWrapper, path: string) => sftpRequest<string>(sftp, (done) => sftp.readlink(path, done));
 
 const kindOf = (session: Account, path: string): Promise<PathKind | null> =>
   withSftp(session, async (sftp): Promise<PathKind> => {
@@ -36,14 +36,14 @@ function listTree(session: Account, dir: string): Promise<Result<{ entries: Tree
       const mode = (about.mode & 0o7777).toString(8).padStart(3, "0");
       entries.push({ type, size: about.size, mode, link: type === "l" ? await linkOf(sftp, path) : "", path });
       if (type !== "d") return;
-      const inside = await ask<{ filename: string; attrs: unknown }[]>(sftp, (done) => sftp.readdir(path, done));
+      const inside = await sftpRequest<{ filename: string; attrs: unknown }[]>(sftp, (done) => sftp.readdir(path, done));
       for (const { filename, attrs } of inside) {
         if (entries.length >= MAX_RECORDS) return;
         if (filename !== "." && filename !== "..") await add(join(path, filename), attrs as Stats);
       }
     }
     try {
-      await add(dir, await ask<Stats>(sftp, (done) => sftp.lstat(dir, done)));
+      await add(dir, await sftpRequest<Stats>(sftp, (done) => sftp.lstat(dir, done)));
       return entries.length < MAX_RECORDS ? { ok: true, entries } : { ...refuse("too many"), more: true };
     } catch (error) {
       return refuse(`Could not list ${dir}: ${messageOf(error)}`);
@@ -54,14 +54,14 @@ function listTree(session: Account, dir: string): Promise<Result<{ entries: Tree
 async function removeOne(sftp: SFTPWrapper, { type, was, path }: Copied) {
   const at = await found(sftp, path);
   if (type === "d") {
-    if (at?.isDirectory()) await ask(sftp, (done) => sftp.rmdir(path, done));
+    if (at?.isDirectory()) await sftpRequest(sftp, (done) => sftp.rmdir(path, done));
     return;
   }
   const isSame =
     type === "l"
       ? at?.isSymbolicLink() && (await linkOf(sftp, path)) === was
-      : at?.isFile() && sha256(await ask<Buffer>(sftp, (done) => sftp.readFile(path, done))) === was;
-  if (isSame) await ask(sftp, (done) => sftp.unlink(path, done));
+      : at?.isFile() && sha256(await sftpRequest<Buffer>(sftp, (done) => sftp.readFile(path, done))) === was;
+  if (isSame) await sftpRequest(sftp, (done) => sftp.unlink(path, done));
 }
 
 const removeCopied = (session: Account, entries: readonly Copied[]): Promise<string[] | null> =>
@@ -90,14 +90,14 @@ const make = (session: Account, path: string, what: string, work: (sftp: SFTPWra
 const makeLink = (session: Account, target: string, path: string): Promise<Written> =>
   make(session, path, "link", async (sftp) => {
     await mkdirp(sftp, dirname(path));
-    await ask(sftp, (done) => sftp.symlink(target, path, done));
+    await sftpRequest(sftp, (done) => sftp.symlink(target, path, done));
   });
 
 async function makeDir(session: Account, dir: string, mode: string | null): Promise<Written> {
   if ((await kindOf(session, dir)) === "dir") return { ok: true };
   return make(session, dir, "folder", async (sftp) => {
     await mkdirp(sftp, dir);
-    if (mode) await ask(sftp, (done) => sftp.chmod(dir, Number.parseInt(mode, 8), done));
+    if (mode) await sftpRequest(sftp, (done) => sftp.chmod(dir, Number.parseInt(mode, 8), done));
   });
 }
 

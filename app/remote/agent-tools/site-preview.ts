@@ -7,7 +7,7 @@ import type { ServerRecord } from "../server-profile.ts";
 import { isConfirmed, isSameSite, parsePreviewUrl } from "../site-address.ts";
 import type { StagedAccess } from "../staging/staged-access.ts";
 import type { Looks } from "./first-look.ts";
-import { addressOf, createKnownSites, sitesOf } from "./known-sites.ts";
+import { createKnownSites, sitesOf, siteUrlOf } from "./known-sites.ts";
 import { describeNoMatch, matchSite } from "./match-site.ts";
 import { fail, isGiven, type ToolAnswer, type ToolArgs, textArg } from "./tool-answer.ts";
 import type { EnsureTunnel } from "./tunnel-tool.ts";
@@ -88,7 +88,7 @@ export function createSitePreview(access: Collaborators) {
   async function showNamed(host: ServerRecord, site: string): Promise<ToolAnswer> {
     let match = matchSite(site, known(host));
     if (!match.ok && match.reason === "none" && (await refreshStaleLook(host))) match = matchSite(site, known(host));
-    return match.ok ? showPreview(host, addressOf(host, match.host)) : fail(describeNoMatch(site, match, host.name));
+    return match.ok ? showPreview(host, siteUrlOf(host, match.host)) : fail(describeNoMatch(site, match, host.name));
   }
 
   return {
@@ -147,7 +147,7 @@ export function createSitePreview(access: Collaborators) {
       const host = store.get(id);
       if (!host || preview.showing(id)) return null;
       const [only, ...others] = known(host);
-      const address = host.previewUrl ?? (only && !others.length ? addressOf(host, only) : null);
+      const address = host.previewUrl ?? (only && !others.length ? siteUrlOf(host, only) : null);
       if (!address || (await showPreview(host, address)).isError) return null;
       return `${address} is shown in the Preview panel (the person sees it there); it reloads after each write or edit.`;
     },

@@ -6,7 +6,7 @@ import { lineDiff } from "../../common/line-diff.ts";
 import { refuse } from "../../common/refuse.ts";
 import { sha256 } from "../../common/sha256.ts";
 import { SYSTEM_USER } from "../../common/system-user.ts";
-import type { Kept } from "../change-backups.ts";
+import type { BackupContent } from "../change-backups.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import { isInSomeCopy } from "../staging/site-folders.ts";
@@ -34,7 +34,7 @@ export function createUndo(access: StagedAccess) {
    * Asks whether to restore the old content although the file was changed again. The current content is backed up and can be restored with
    * its own Undo. Returns null if there is no content to restore, or the person declines.
    */
-  async function putBackAllTheSame(session: SshSession, host: ServerRecord, { file, bytes, mode, owner }: Kept) {
+  async function putBackAllTheSame(session: SshSession, host: ServerRecord, { file, bytes, mode, owner }: BackupContent) {
     const files = await filesOf(session);
     const now = await files.readBytes(session, file);
     if (!bytes || !now.ok) return null;
@@ -50,7 +50,7 @@ export function createUndo(access: StagedAccess) {
   }
 
   /** Whether a change in the staging copy was deployed. An undo in the copy doesn't change the live site. */
-  async function isLive(session: SshSession, host: ServerRecord, { id, hostId, file, kind }: Kept): Promise<boolean> {
+  async function isLive(session: SshSession, host: ServerRecord, { id, hostId, file, kind }: BackupContent): Promise<boolean> {
     if (!isStaged(host, file)) return false;
     const live = await (await filesOf(session)).readBytes(session, livePath(host.id, file));
     if (kind !== "write") return !live.ok && live.missing === true;
@@ -61,7 +61,7 @@ export function createUndo(access: StagedAccess) {
   }
 
   /** Returns the server of a backup. Finds it by address if it was removed and added again. Fails if the server's address has changed. */
-  function serverOf({ hostId, address }: Kept): Result<{ host: ServerRecord }> {
+  function serverOf({ hostId, address }: BackupContent): Result<{ host: ServerRecord }> {
     const saved = store.get(hostId);
     const found = address ? store.list().filter((one) => one.host === address.host && one.port === address.port) : [];
     const account = found.filter(({ username }) => username === address?.username);

@@ -15,14 +15,14 @@ const STAYS =
 type Text = { text: string; hash: string } | null;
 
 /** Converts the agent's text to the file's line endings, which the agent doesn't see. */
-function withItsEnds(text: string, given: string, wanted: string): [string, string] {
+function withFileLineEndings(text: string, given: string, wanted: string): [string, string] {
   const isMixed = /(?<!\r)\n/.test(text);
   if (!text.includes("\r\n") || (isMixed && text.includes(given))) return [given, wanted];
   const windows = (part: string) => part.replace(/\r?\n/g, "\r\n");
   return [windows(given), windows(wanted)];
 }
 
-export function createChangingTools(access: ServerAccess) {
+export function createWriteTools(access: ServerAccess) {
   const { ask, backups, clean, isGuarded, preview, reach, report, seen, target } = access;
   const conflicted = ({ host, rel }: Target) =>
     fail(
@@ -126,7 +126,7 @@ export function createChangingTools(access: ServerAccess) {
     const { before } = found;
     if (!before) return fail(`${rel} does not exist; use write to create it.`);
     const { text } = before;
-    const [from, to] = withItsEnds(text, given, wanted);
+    const [from, to] = withFileLineEndings(text, given, wanted);
     const pieces = text.split(from);
     const count = pieces.length - 1;
     if (!count) return fail(`old_string was not found in ${rel}. Read the file again and copy the text exactly.`);

@@ -7,18 +7,18 @@ import type { OfferedKey } from "./offered-key.ts";
 import { type AgentDescription, agentIdentities, defaultAgentSocket } from "./ssh-agent.ts";
 import { defaultKeyFiles, extraKeyFiles } from "./ssh-home.ts";
 
-export type KeyWay = FileKey | OfferedKey;
+export type CandidateKey = FileKey | OfferedKey;
 /** Keys saved from chat messages: `matched` belong to this server, `unclaimed` to none. */
 export type SavedKeys = { matched: string[]; unclaimed: string[] };
 export type KeyCandidates = {
-  keys: KeyWay[];
+  keys: CandidateKey[];
   /** Null if no SSH agent is running. */
   agent: AgentDescription | null;
   /** Keys that couldn't be used, with the reason. */
   notes: string[];
 };
 
-export const isLocked = (key: KeyWay): key is FileKey => "locked" in key && key.locked !== undefined;
+export const isLocked = (key: CandidateKey): key is FileKey => "locked" in key && key.locked !== undefined;
 
 export async function findKeyCandidates(
   { auth }: Pick<ServerRecord, "auth">,
@@ -27,13 +27,13 @@ export async function findKeyCandidates(
   const socket = defaultAgentSocket();
   const agent = socket ? await agentIdentities(socket) : null;
   const notes: string[] = [];
-  const keys: KeyWay[] = [];
+  const keys: CandidateKey[] = [];
   const locked: FileKey[] = [];
   const files = new Set<string>();
   const known = new Set<string>();
 
   /** Skips duplicates: the same key may be in several files and in the agent. */
-  function add(key: KeyWay) {
+  function add(key: CandidateKey) {
     const id = key.publicKey?.getPublicSSH().toString("base64");
     if (id && known.has(id)) return;
     if (isLocked(key)) locked.push(key);

@@ -56,7 +56,7 @@ class OneKeyAgent extends ssh2.BaseAgent<ParsedKey> {
 }
 
 /** Chooses the next authentication method: the password as soon as the server allows it, otherwise the next key. */
-function createWaysIn(username: string, { keys = [], password }: SignIn) {
+function createAuthMethods(username: string, { keys = [], password }: SignIn) {
   const waiting = [...keys];
   const passwordWays = password === undefined ? [] : (["password", "keyboard-interactive"] as const).slice();
   let begun = false;
@@ -139,7 +139,7 @@ export function openSession({ host, port, username }: Address, options: Opening)
   const { auth = {}, verifyHostKey, serverHostKeys = [], readyTimeout = PATIENCE_MS, signal } = options;
   return new Promise((resolve, reject) => {
     const client = new ssh2.Client();
-    const ways = createWaysIn(username, auth);
+    const ways = createAuthMethods(username, auth);
     const signInPatience = auth.keys?.some(({ inAgent }) => inAgent) ? AGENT_PATIENCE_MS : readyTimeout;
     let fingerprint: string | null = null;
     let refused = false;

@@ -5,7 +5,14 @@ import type { HostStore } from "../hosts.ts";
 import { type FileKey, readKeyFile, unlockKey } from "../keys/key-files.ts";
 import { isSavedKeyName } from "../keys/saved-keys.ts";
 import { type ServerRecord, serverLabel, usesPassword } from "../server-profile.ts";
-import { describeAgent, findKeyCandidates, isLocked, type KeyCandidates, type KeyWay, type SavedKeys } from "./key-candidates.ts";
+import {
+  type CandidateKey,
+  describeAgent,
+  findKeyCandidates,
+  isLocked,
+  type KeyCandidates,
+  type SavedKeys,
+} from "./key-candidates.ts";
 import type { OfferedKey } from "./offered-key.ts";
 import { SignInRefused } from "./open-session.ts";
 import { createIdentityCheck } from "./server-identity.ts";
@@ -125,11 +132,11 @@ export function createSignIn(options: SignInOptions) {
     type Tried = { session: SshSession } | { session: null; refusal: SignInRefused; accepted: OfferedKey | null };
 
     /** Offers keys, several per connection, until one signs in. A locked key is unlocked only if the server would accept it. */
-    async function offerKeys(keys: KeyWay[], notes: string[]): Promise<Tried> {
+    async function offerKeys(keys: CandidateKey[], notes: string[]): Promise<Tried> {
       const waiting = [...keys];
       let refusal = new SignInRefused({ wanted: null, accepted: null, passwordSent: false });
       for (let refusals = 0; waiting.length && refusals < MAX_REFUSALS; ) {
-        const first = waiting[0] as KeyWay;
+        const first = waiting[0] as CandidateKey;
         // Unlock the key first if its public key is unknown, or if it is the only key, whose passphrase is needed in any case.
         if (isLocked(first) && (!first.publicKey || keys.length === 1)) {
           waiting.shift();
@@ -202,7 +209,7 @@ export function createSignIn(options: SignInOptions) {
         const saved = options.savedKeys(server);
         ways = await findKeyCandidates(server, saved);
         current();
-        const isOwn = (key: KeyWay) => !isLocked(key) || saved.matched.includes(key.path);
+        const isOwn = (key: CandidateKey) => !isLocked(key) || saved.matched.includes(key.path);
         if (isPassword) ways.keys = ways.keys.filter(isOwn);
       }
       const { keys, notes, agent } = ways;

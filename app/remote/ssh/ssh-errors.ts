@@ -4,7 +4,7 @@ import type { ServerAuth } from "../server-profile.ts";
 type Failure = { message?: unknown; code?: unknown; level?: unknown };
 
 const failureOf = (error: unknown): Failure => (typeof error === "object" && error !== null ? error : { message: error });
-const textOf = (error: unknown) => String(failureOf(error).message ?? "");
+const errorMessage = (error: unknown) => String(failureOf(error).message ?? "");
 
 /** Error code if the host key was not accepted. */
 export const HOST_KEY_REJECTED = "HOST_KEY_REJECTED";
@@ -14,13 +14,13 @@ const PASSING = new Set(
 
 /** Whether the server rejected all offered authentication methods. */
 export const isSignInRefused = (error: unknown): boolean =>
-  failureOf(error).level === "client-authentication" || /All configured authentication methods failed/i.test(textOf(error));
+  failureOf(error).level === "client-authentication" || /All configured authentication methods failed/i.test(errorMessage(error));
 
 /** Whether it is a network error, so that a retry may succeed. */
 export function isRetryableSshError(error: unknown): boolean {
   const { code, level } = failureOf(error);
   if (code === HOST_KEY_REJECTED || isSignInRefused(error)) return false;
-  const lost = /Timed out while waiting for handshake|Connection lost before handshake/i.test(textOf(error));
+  const lost = /Timed out while waiting for handshake|Connection lost before handshake/i.test(errorMessage(error));
   return PASSING.has(String(code)) || level === "client-timeout" || lost;
 }
 
@@ -35,7 +35,7 @@ type About = {
 
 export function describeSshError(error: unknown, signIn?: ServerAuth["type"], { server, keyFile, pinned }: About = {}): string {
   const { code } = failureOf(error);
-  const text = textOf(error);
+  const text = errorMessage(error);
   if (code === HOST_KEY_REJECTED) return text;
   if (signIn !== "password" && /^Too many authentication failures/i.test(text))
     return "The server ended the connection: it allows fewer tries than there are SSH keys to offer. Under Servers, choose “Key file…” for it and the one key that it knows.";

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { Account } from "../agent-tools/shell-script.ts";
 import { affectedSite } from "./affected-site.ts";
-import { follow, placesUsed } from "./command-file-access.ts";
+import { placesUsed, resolvePlaces } from "./command-file-access.ts";
 
 /** An account in which `www` is a link to the site, and the staging copy links to the live uploads. */
 const home = realpathSync(mkdtempSync(join(tmpdir(), "velmo-reach-")));
@@ -134,7 +134,7 @@ test.each([
   ["grep '<<EOF' a.php\nrm ~/www/a.php\ncat <<EOF\nEOF", dir, "changes"],
 ])("%s in %s: %s", async (command, cwd, expected) => {
   const places = placesUsed(command, cwd);
-  const reached = places && (await follow(session, places));
+  const reached = places && (await resolvePlaces(session, places));
   const written = reached?.filter(({ use }) => use !== "read" && use !== "carried") ?? null;
   const known = { home: "/home/ada", projectDir: null, sites: [] };
   const site = await affectedSite(written, {

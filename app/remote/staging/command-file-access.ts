@@ -3,7 +3,7 @@
  * anything.
  */
 import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/permissions/command-rules.ts";
-import { lookedAtByGit } from "../../engine/permissions/git-rules.ts";
+import { readOnlyGitOperands } from "../../engine/permissions/git-rules.ts";
 import { plainWord, readScript, readShellLine, type ShellCommand } from "../../engine/permissions/shell-parser.ts";
 import { SERVER_LOOKS } from "../agent-tools/remote-policy.ts";
 import { type Account, runScript } from "../agent-tools/shell-script.ts";
@@ -51,7 +51,7 @@ function usedBy([name = "", ...rest]: string[]): Place[] | null {
   const operands = rest.filter((word) => !word.startsWith("-"));
   if (PRINTS.has(name))
     return !isPlainUse([name, ...rest].map(plainWord)) ? null : operands.map((path) => ({ use: "read", path }));
-  if (name === "git") return KEEPS_FILES.test(rest.join("\n")) || lookedAtByGit([name, ...rest]) ? [] : null;
+  if (name === "git") return KEEPS_FILES.test(rest.join("\n")) || readOnlyGitOperands([name, ...rest]) ? [] : null;
   const inPlace = name === "sed" && rest.some((word) => IN_PLACE.test(word));
   const used = filesUsedBy([name, ...(inPlace ? rest.filter((word) => !IN_PLACE.test(word)) : rest)], RULES);
   const read = name === "cp" || name === "mv" ? "carried" : "read";
@@ -143,7 +143,7 @@ while [ $# -gt 0 ]; do
 done`;
 
 /** Resolves the paths of a command on the server. Returns null if that fails. */
-export async function follow(session: Account, places: readonly Place[]): Promise<Reached[] | null> {
+export async function resolvePlaces(session: Account, places: readonly Place[]): Promise<Reached[] | null> {
   const args = places.flatMap(({ use, path }) => [use, path]);
   const { code, whole, text } = await runScript(session, SCRIPT, args, { timeoutMs: 20_000, maxBytes: MAX_BYTES });
   const words = text.split("\0").slice(0, -1);

@@ -2,7 +2,7 @@
  * Determines whether a shell script only prints, including its loops and expansions. If an expansion may contain unsafe text, the answer is
  * no.
  */
-import { FILLED, type Script, type Word } from "../../engine/permissions/shell-parser.ts";
+import { EXPANSION_PLACEHOLDER, type Script, type Word } from "../../engine/permissions/shell-parser.ts";
 
 /** Commands that only print, with any options. */
 export const PRINTS = new Set(
@@ -29,7 +29,8 @@ function isPlainTest(name: string, words: readonly Word[]): boolean {
   if (/^(?:==?|!=|=~|-nt|-ot|-ef)$/.test(second!.text)) return true;
   if (!/^-(?:eq|ne|[lg][te])$/.test(second!.text)) return false;
   return (
-    name !== "[[" || [first, third!].every(({ text, from }) => /^\d+$/.test(text) || (text === FILLED && /^[?#]$/.test(from[0]!)))
+    name !== "[[" ||
+    [first, third!].every(({ text, from }) => /^\d+$/.test(text) || (text === EXPANSION_PLACEHOLDER && /^[?#]$/.test(from[0]!)))
   );
 }
 
@@ -104,6 +105,10 @@ export function onlyPrints({ commands }: Script, reads: (words: string[]) => boo
       return PRINTS.has(texts[at] ?? "echo") && !words.slice(1, at).some(({ from }) => from.length);
     }
     if (PRINTS.has(texts[0]!)) return isPlainUse(words, isSure);
-    return !texts[0]!.includes(FILLED) && words.every(isSure) && reads(texts.map((text) => text.replaceAll(FILLED, "x")));
+    return (
+      !texts[0]!.includes(EXPANSION_PLACEHOLDER) &&
+      words.every(isSure) &&
+      reads(texts.map((text) => text.replaceAll(EXPANSION_PLACEHOLDER, "x")))
+    );
   });
 }

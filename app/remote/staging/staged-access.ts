@@ -9,7 +9,7 @@ import { basename, join, relative } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
 import { servesThisComputer } from "../../common/loopback.ts";
 import { refuse } from "../../common/refuse.ts";
-import { addressOf, sitesOf } from "../agent-tools/known-sites.ts";
+import { sitesOf, siteUrlOf } from "../agent-tools/known-sites.ts";
 import { filesOf } from "../agent-tools/remote-files.ts";
 import type { Place, ServerAccess, Target } from "../agent-tools/server-access.ts";
 import { hasShell, runScript } from "../agent-tools/shell-script.ts";
@@ -21,7 +21,7 @@ import { isSameSite, parsePreviewUrl } from "../site-address.ts";
 import { shellQuote } from "../ssh/shell-quote.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import { affectedSite, type Site, type Touched } from "./affected-site.ts";
-import { follow, isOnlyGit, placesUsed } from "./command-file-access.ts";
+import { isOnlyGit, placesUsed, resolvePlaces } from "./command-file-access.ts";
 import FIND_SITE from "./scripts/find-site.sh?raw";
 import { isNeverCopied, mapIntoStage } from "./site-folders.ts";
 import type { Staging } from "./staging.ts";
@@ -203,7 +203,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
   async function reachOf(cwd: string, host: ServerRecord, command: string, session: SshSession) {
     const places = placesUsed(command, cwd);
     if (places?.every(({ use }) => use === "read")) return null;
-    const reached = places && (await follow(session, places));
+    const reached = places && (await resolvePlaces(session, places));
     const isRead = ({ use }: { use: string }) => use === "read" || use === "carried";
     const live = staging.get(host.id)?.realDir;
     const written = reached?.filter((one) => !isRead(one)) ?? null;
@@ -310,7 +310,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
 
   /** Creates the staging copy of a live site. */
   async function protect(host: ServerRecord, { root, site }: Site): Promise<Result> {
-    const started = await staging.start(host, { liveDir: root, siteUrl: site && addressOf(host, site) });
+    const started = await staging.start(host, { liveDir: root, siteUrl: site && siteUrlOf(host, site) });
     if (!started.ok) return started;
     const task = await taskOn(host);
     caughtUp.add(task);

@@ -30,7 +30,7 @@ type Collaborators = {
 };
 
 /** Formats file names for a prompt. Long lists are grouped by folder, so that a page isn't hidden between cache files. */
-function namesOf(paths: readonly string[]): string {
+function formatFileNames(paths: readonly string[]): string {
   const folders = new Map<string, string[]>();
   for (const path of paths) {
     const folder = paths.length > MAX_STAYING ? path.split("/").slice(0, -1).slice(0, 2).join("/") : "";
@@ -50,8 +50,8 @@ function namesOf(paths: readonly string[]): string {
 /** The agent knows how (see `howToBring`): copy the live version, then repeat the change. */
 const whatStays = ({ left, kept }: Pick<StagedChanges, "left" | "kept">) =>
   [
-    `Changed on the live site as well, so left as they are there: ${namesOf(left)}.`,
-    kept.length && `Deleted in the copy, but kept on the live site, since those may need them: ${namesOf(kept)}.`,
+    `Changed on the live site as well, so left as they are there: ${formatFileNames(left)}.`,
+    kept.length && `Deleted in the copy, but kept on the live site, since those may need them: ${formatFileNames(kept)}.`,
     "To change them all the same, ask Velmo to make its changes there again.",
   ]
     .filter(Boolean)
@@ -67,12 +67,12 @@ const STILL_WORKING =
 const closedOf = ({ closed, lost }: Pick<StagedChanges, "closed" | "lost">): string[] => [
   ...(closed.length
     ? [
-        `New, and closed to everybody but your account on the server, so the web server may be unable to read them: ${namesOf(closed)}.\nThat is right for files with passwords or keys. If the site needs them, have Velmo open them first.`,
+        `New, and closed to everybody but your account on the server, so the web server may be unable to read them: ${formatFileNames(closed)}.\nThat is right for files with passwords or keys. If the site needs them, have Velmo open them first.`,
       ]
     : []),
   ...(lost.length
     ? [
-        `Deleted, and the web server may be unable to read them even after “Undo deploy”, since your account cannot open them to it again: ${namesOf(lost)}.`,
+        `Deleted, and the web server may be unable to read them even after “Undo deploy”, since your account cannot open them to it again: ${formatFileNames(lost)}.`,
       ]
     : []),
 ];
@@ -81,7 +81,7 @@ const closedOf = ({ closed, lost }: Pick<StagedChanges, "closed" | "lost">): str
  * Text of the deploy prompt. Only the beginning is visible at first, so the files follow directly after a short mention of what isn't
  * deployed.
  */
-export function reviewOf(changes: StagedChanges, liveDir: string): string {
+export function deployPromptText(changes: StagedChanges, liveDir: string): string {
   const { files, deleted, left, kept, closed, lost, stats } = changes;
   const whatIsDone = (path: string) => {
     const stat = stats[path];
@@ -113,7 +113,7 @@ export function reviewOf(changes: StagedChanges, liveDir: string): string {
 }
 
 /** Separates changes made only by the copy's own pages (`tried`), unless there are no others. */
-export function meantOf(listed: StagedChanges): { changes: StagedChanges; tried: string[] } {
+export function splitChanges(listed: StagedChanges): { changes: StagedChanges; tried: string[] } {
   const written = new Set(listed.written);
   const meant = (names: readonly string[]) => names.filter((name) => !written.has(name));
   const [files, deleted, left] = [meant(listed.files), meant(listed.deleted), meant(listed.left)];
@@ -133,11 +133,11 @@ export function writtenByPages(changes: StagedChanges, listed: StagedChanges): s
   const lacking = stays.filter((name) => "new" in (listed.stats[name] ?? {}));
   const by = "Changed while the copy’s own pages were tried, such as orders or visits";
   const words = [
-    goes.length && `${by}, and would go live: ${namesOf(goes)}.`,
-    stays.length && `${by}, so left out: ${namesOf(stays)}.`,
+    goes.length && `${by}, and would go live: ${formatFileNames(goes)}.`,
+    stays.length && `${by}, so left out: ${formatFileNames(stays)}.`,
     lacking.length &&
-      `The live site has no ${namesOf(lacking)} yet. If its pages need that, ask Velmo to clear it of what was tried, and deploy again.`,
-    own.length && `The live site keeps its own data, whatever was changed in the copy’s: ${namesOf(own)}.`,
+      `The live site has no ${formatFileNames(lacking)} yet. If its pages need that, ask Velmo to clear it of what was tried, and deploy again.`,
+    own.length && `The live site keeps its own data, whatever was changed in the copy’s: ${formatFileNames(own)}.`,
   ];
   return words.filter(Boolean).join("\n") || null;
 }
@@ -163,7 +163,7 @@ export const createNote =
 export const createReplacedNews =
   (audit: Pick<AuditLog, "write">, note: ReturnType<typeof createNote>) =>
   (host: ServerRecord, files: readonly string[], folder: string) => {
-    const names = namesOf(files);
+    const names = formatFileNames(files);
     audit.write({ kind: "replaced", host, file: names, cwd: folder });
     note(
       `The staging copy of ${host.name} took over newer files of the live site`,
@@ -172,7 +172,7 @@ export const createReplacedNews =
   };
 
 /** Describes what stopping staging would lose or leave undeployed. Empty if nothing. */
-export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Result<StagedChanges> | null): string {
+export function stopPromptText({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Result<StagedChanges> | null): string {
   const { files = [], deleted = [], left = [], kept = [] } = changes?.ok ? changes : {};
   const waiting = files.length + deleted.length + left.length + kept.length;
   return [
@@ -187,18 +187,18 @@ export function endingOf({ lastDeploy }: Pick<Staged, "lastDeploy">, changes: Re
 }
 
 /** Text of the prompt for undoing a deploy. */
-export const undoingOf = (since: Result<{ files: string[]; entries: string[]; left: string[] }>, liveDir: string): string =>
+export const undoPromptText = (since: Result<{ files: string[]; entries: string[]; left: string[] }>, liveDir: string): string =>
   [
     !since.ok && `Whether its files were changed on the live site since then could not be found out. ${since.error}`,
     since.ok &&
       since.files.length > 0 &&
-      `Changed on the live site since then, and taken back as well: ${namesOf(since.files)}.\nWhat these hold now is saved on the server first, and waits in the copy unless Velmo has worked on them there.`,
+      `Changed on the live site since then, and taken back as well: ${formatFileNames(since.files)}.\nWhat these hold now is saved on the server first, and waits in the copy unless Velmo has worked on them there.`,
     since.ok &&
       since.entries.length > 0 &&
-      `Changed on the live site since then, maybe by visitors, and left as they are there: ${namesOf(since.entries)}.\n“${UNDO_ALL}” takes them back as well. What they hold now is saved on the server first.`,
+      `Changed on the live site since then, maybe by visitors, and left as they are there: ${formatFileNames(since.entries)}.\n“${UNDO_ALL}” takes them back as well. What they hold now is saved on the server first.`,
     since.ok &&
       since.left.length > 0 &&
-      `Written by the live site since then, and left as they are there: ${namesOf(since.left)}.`,
+      `Written by the live site since then, and left as they are there: ${formatFileNames(since.left)}.`,
     `The live files it replaced are put back, and the files it added are removed. All of this is in ${liveDir}.`,
   ]
     .filter(Boolean)
@@ -255,7 +255,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   async function deploy(host: ServerRecord) {
     const listed = await staging.changed(host);
     if (!listed.ok) return warn("Nothing could be deployed", listed.error);
-    const { changes, tried } = meantOf(listed);
+    const { changes, tried } = splitChanges(listed);
     const { files, deleted, left, kept } = changes;
     const place = staging.get(host.id) ?? { liveDir: "", siteUrl: null };
     const total = files.length + deleted.length;
@@ -273,10 +273,10 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     const again = [...files, ...deleted].filter((name) => changes.taken.includes(name));
     const others = again.length ? total - again.length : 0;
     const back =
-      again.length > 0 && `You took this back from the live site before, and it would go live again: ${namesOf(again)}.`;
+      again.length > 0 && `You took this back from the live site before, and it would go live again: ${formatFileNames(again)}.`;
     const warnings = [working, back, byPages, stay, ...closedOf(changes)].filter((warning) => typeof warning === "string");
     const view = deployView(changes, { place, lines: read.ok ? read.lines : new Map(), warnings });
-    const detail = [working, back, byPages, reviewOf(changes, place.liveDir)].filter(Boolean).join("\n\n");
+    const detail = [working, back, byPages, deployPromptText(changes, place.liveDir)].filter(Boolean).join("\n\n");
     const ways = [{ answer: `Deploy ${pluralize(total, "file")}`, leftOut: tried }];
     if (others) {
       const answer = others === 1 ? "Deploy the other file" : `Deploy the other ${others} files`;
@@ -294,10 +294,10 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     await endIfDone(host);
     const saved = `The replaced live versions are saved in ${done.backup}.tar on the server; “Undo deploy” puts them back.`;
     const later = done.later.length
-      ? `Written in the copy since the changes were listed, so not live yet: ${namesOf(done.later)}.`
+      ? `Written in the copy since the changes were listed, so not live yet: ${formatFileNames(done.later)}.`
       : "";
     const staying = { left: [...left, ...done.left], kept: [...kept, ...done.kept] };
-    const waits = leftOut.length > 0 && `Left out, so not live: ${namesOf(leftOut)}.`;
+    const waits = leftOut.length > 0 && `Left out, so not live: ${formatFileNames(leftOut)}.`;
     const notLive = staying.left.length > 0 && `Not everything is live. ${whatStays(staying)}`;
     const rest = [waits, later, notLive].filter((text) => typeof text === "string" && text !== "");
     return note(
@@ -315,7 +315,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
 
   async function undoDeploy(host: ServerRecord) {
     const since = await staging.changedSince(host);
-    const detail = undoingOf(since, staging.last(host.id)?.lastDeploy?.site.liveDir ?? "");
+    const detail = undoPromptText(since, staging.last(host.id)?.lastDeploy?.site.liveDir ?? "");
     // By default, keep data that visitors have added since, such as orders.
     const answers = since.ok && since.entries.length ? ["Undo deploy", UNDO_ALL] : ["Undo deploy"];
     const answer = await choose(answers, `Undo the last deploy on ${host.name}?`, detail);
@@ -325,7 +325,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     if (!undone.ok) return warn("It could not be undone", undone.error);
     pages.filesChanged(host);
     const saved = `What was live until now is saved in ${undone.saved} on the server.`;
-    const left = `Left as they are there, since the live site wrote in them or they protect what it wrote: ${namesOf(undone.left)}.`;
+    const left = `Left as they are there, since the live site wrote in them or they protect what it wrote: ${formatFileNames(undone.left)}.`;
     const words = [WAITS, undone.left.length && left].filter(Boolean).join("\n\n");
     return note("The last deploy was undone", `${words}\n\n${saved}`, "info", {
       about: "deploy",
@@ -336,7 +336,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
 
   async function unstage(host: ServerRecord) {
     const entry = staging.last(host.id);
-    const ending = entry ? endingOf(entry, entry.ended ? null : await staging.changed(host)) : "";
+    const ending = entry ? stopPromptText(entry, entry.ended ? null : await staging.changed(host)) : "";
     if (ending && !(await confirm("Stop staging", `Stop staging on ${host.name}?`, ending))) return;
     const stopped = await staging.stop(host);
     if (!stopped.ok) return warn("Staging could not be stopped", stopped.error);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { wordsOf } from "./staging.ts";
+import { scriptErrorText } from "./staging.ts";
 
 test.each([
   [
@@ -9,4 +9,4 @@ test.each([
   ["mkdir: cannot create directory ‘/a’: Permission denied", "cannot create directory ‘/a’: Permission denied."],
   ["environment: line 84: x: No such file\nThe copy is gone.\n", "The copy is gone."],
   ["", "it ended early."],
-])("%j becomes the message %s", (error, words) => expect(wordsOf({ error, text: "", code: 1 })).toBe(words));
+])("%j becomes the message %s", (error, words) => expect(scriptErrorText({ error, text: "", code: 1 })).toBe(words));

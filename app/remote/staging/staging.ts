@@ -15,7 +15,7 @@ import type { ServerRecord } from "../server-profile.ts";
 import type { ServerAnswer, ServerQuestion } from "../server-questions.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import type { Tunnels } from "../ssh/tunnels.ts";
-import { after, bytesOf, plainNames, recordsOf } from "./nul-records.ts";
+import { bytesOf, plainNames, recordsAfter, recordsOf } from "./nul-records.ts";
 import PUT from "./scripts/apply-changes.sh?raw";
 import SAVE from "./scripts/back-up-live.sh?raw";
 import SINCE from "./scripts/changed-since-deploy.sh?raw";
@@ -113,7 +113,7 @@ const LONGEST_WORDS = 300;
 /** Matches the program name at the beginning of an error message, which the person doesn't need. */
 const TOOL = /^[\w./-]+: /;
 /** Converts the output of a failed script to a sentence for the person. */
-export function wordsOf({ error, text, code }: Pick<Ending, "error" | "text" | "code">): string {
+export function scriptErrorText({ error, text, code }: Pick<Ending, "error" | "text" | "code">): string {
   const said = error || (code === null ? "the server did not say how it ended" : text.replaceAll("\0", " "));
   const lines = said.split("\n").flatMap((line) => line.trim() || []);
   const own = lines.findLast((line) => !TOOL.test(line)) ?? lines.at(-1)?.replace(TOOL, "") ?? "";
@@ -128,7 +128,7 @@ function statOf(kind = "", before = "", after = ""): StagedChanges["stats"][stri
   return kind === "changed" ? { added: Number(before), removed: Number(after) } : null;
 }
 /** Returns the folders of a deploy, which may belong to another site than the copy in use. */
-const placeOf = ({ home }: Staged, { site: { liveDir } }: NonNullable<Staged["lastDeploy"]>) => ({
+const deployPaths = ({ home }: Staged, { site: { liveDir } }: NonNullable<Staged["lastDeploy"]>) => ({
   liveDir,
   paths: stagingPaths(home, liveDir),
 });
@@ -217,7 +217,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         const no = refuse(`${host.name} can’t keep the copy’s pages from changing the live site, so they are not run.`);
         return entry.unguarded ? no : { ...no, undecided: entry };
       }
-      if (ran.code === 6) return refuse(wordsOf(ran));
+      if (ran.code === 6) return refuse(scriptErrorText(ran));
       const port = Number(/^port (\d+)$/.exec(said)?.[1]);
       if (!port) continue;
       if (entry.port !== port) note(host.id, { port });
@@ -245,11 +245,11 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
   ): Promise<Result<{ records: string[] }>> {
     const copied = await run(host, COMPARE + COPY, { liveDir, paths }, { args });
     const records = recordsOf(copied.bytes);
-    const replaced = plainNames(after(records, "replaced"));
+    const replaced = plainNames(recordsAfter(records, "replaced"));
     if (replaced.length) tellReplaced(host, replaced, `${paths.root}/replaced`);
-    stuck.set(host.id, plainNames(after(records, "stuck")));
+    stuck.set(host.id, plainNames(recordsAfter(records, "stuck")));
     if (copied.code === 0 && (records.includes("kept") || records.includes("copied"))) return { ok: true, records };
-    return refuse(`The copy could not be made: ${wordsOf(copied)}`);
+    return refuse(`The copy could not be made: ${scriptErrorText(copied)}`);
   }
 
   async function begin(host: ServerRecord, { siteUrl = null, liveDir: given = null, always }: Wanted): Promise<Result<Begun>> {
@@ -283,7 +283,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       port: null,
       startedAt: new Date().toISOString(),
       lastDeploy: before?.lastDeploy ?? null,
-      realDir: after(records, "real")[0] ?? liveDir,
+      realDir: recordsAfter(records, "real")[0] ?? liveDir,
       always: always ?? before?.always ?? false,
       ...(isSame && before.unguarded && { unguarded: before.unguarded }),
     };
@@ -294,7 +294,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
 
   async function listChanges(host: ServerRecord, entry: Staged): Promise<Result<StagedChanges>> {
     const ran = await run(host, COMPARE + CHANGES, entry, { args: [MAX_COUNTED] });
-    if (ran.code !== 0 || !ran.whole) return refuse(`The changes could not be listed: ${wordsOf(ran)}`);
+    if (ran.code !== 0 || !ran.whole) return refuse(`The changes could not be listed: ${scriptErrorText(ran)}`);
     const records = recordsOf(ran.bytes);
     const found = records.flatMap((record) => {
       const [, kind, added, removed, sum = "", name = ""] = /^(\w+) (\d+) (\d+) (\S+) \.\/(.+)$/s.exec(record) ?? [];
@@ -392,7 +392,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         if (!entry) return OFF;
         const copied = await copy(host, entry, ["in use"]);
         // The live folder may be a link to the latest release.
-        const [realDir] = copied.ok ? after(copied.records, "real") : [];
+        const [realDir] = copied.ok ? recordsAfter(copied.records, "real") : [];
         if (realDir && realDir !== entry.realDir) note(host.id, { realDir });
         return copied;
       }),
@@ -421,7 +421,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         if (!entry) return OFF;
         const input = bytesOf(files.slice(0, MAX_READ).map((name) => `./${name}`));
         const ran = await run(host, LINES, entry, { input, args: [MAX_READ_BYTES], timeoutMs: 30_000 });
-        if (ran.code !== 0) return refuse(wordsOf(ran));
+        if (ran.code !== 0) return refuse(scriptErrorText(ran));
         const said = recordsOf(ran.bytes);
         const lines = new Map<string, string>();
         for (let at = 0; at + 1 < said.length; at += 2) {
@@ -473,9 +473,9 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         const lastDeploy = entry.lastDeploy?.site.liveDir === entry.liveDir ? entry.lastDeploy : null;
         const saved = await run(host, COMPARE + SAVE, entry, { input, args: [lastDeploy?.backup ?? ""] });
         const records = recordsOf(saved.bytes);
-        const [backup] = after(records, "backup");
-        if (saved.code !== 0 || !backup) return refuse(`The deploy did not begin: ${wordsOf(saved)}`);
-        const [bring = [], remove = []] = ["bring", "remove"].map((word) => plainNames(after(records, word)));
+        const [backup] = recordsAfter(records, "backup");
+        if (saved.code !== 0 || !backup) return refuse(`The deploy did not begin: ${scriptErrorText(saved)}`);
+        const [bring = [], remove = []] = ["bring", "remove"].map((word) => plainNames(recordsAfter(records, word)));
         if (!bring.length && !remove.length) return refuse("Nothing was deployed: the live site has all of it already.");
         const { paths, ...before } = entry;
         // Store the deploy before it starts, so that a partial one can be undone.
@@ -493,7 +493,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         }
         if (done.code === 0) {
           const said = recordsOf(done.bytes);
-          const [left = [], all = [], later = []] = ["left", "kept", "later"].map((word) => plainNames(after(said, word)));
+          const [left = [], all = [], later = []] = ["left", "kept", "later"].map((word) => plainNames(recordsAfter(said, word)));
           const stayed = new Set([...left, ...all, ...later]);
           const kept = remove.filter((name) => stayed.has(name) && !left.includes(name));
           const [made = [], removed = []] = [bring, remove].map((names) => names.filter((name) => !stayed.has(name)));
@@ -503,11 +503,11 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         }
         if (done.code === 4 || outcome === "unbegun") {
           store.set(host.id, before);
-          return refuse(`The deploy stopped before it changed anything: ${wordsOf(done)}`);
+          return refuse(`The deploy stopped before it changed anything: ${scriptErrorText(done)}`);
         }
         if (outcome) return refuse(`${ENDINGS[outcome]?.(host.name)} “Undo deploy” puts back what it replaces.`);
         return refuse(
-          `The deploy stopped: ${wordsOf(done)} Files copied before it stopped are live; the saved live versions are in ${paths.backups}.`,
+          `The deploy stopped: ${scriptErrorText(done)} Files copied before it stopped are live; the saved live versions are in ${paths.backups}.`,
         );
       }),
 
@@ -520,10 +520,12 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         const entry = store.last(host.id);
         if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
         const { backup, unfinished = [] } = entry.lastDeploy;
-        const ran = await run(host, SINCE, placeOf(entry, entry.lastDeploy), { args: [backup, ...unfinished] });
-        if (ran.code !== 0 || !ran.whole) return refuse(wordsOf(ran));
+        const ran = await run(host, SINCE, deployPaths(entry, entry.lastDeploy), { args: [backup, ...unfinished] });
+        if (ran.code !== 0 || !ran.whole) return refuse(scriptErrorText(ran));
         const said = recordsOf(ran.bytes);
-        const [files = [], entries = [], left = []] = ["goes", "entry", "stays"].map((word) => plainNames(after(said, word)));
+        const [files = [], entries = [], left = []] = ["goes", "entry", "stays"].map((word) =>
+          plainNames(recordsAfter(said, word)),
+        );
         return { ok: true, files, entries, left };
       }),
 
@@ -533,7 +535,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         const entry = store.last(host.id);
         if (!entry?.lastDeploy) return refuse("There is no deploy to undo.");
         const { paths: _paths, lastDeploy, ...now } = entry;
-        const place = placeOf(entry, lastDeploy);
+        const place = deployPaths(entry, lastDeploy);
         const places: string[] = [];
         const left: string[] = [];
         for (const backup of [lastDeploy.backup, ...(lastDeploy.unfinished ?? [])]) {
@@ -543,12 +545,12 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
           // the undo.
           if (undone.code === null) undone = await undo();
           const records = recordsOf(undone.bytes);
-          const [saved] = after(records, "saved");
+          const [saved] = recordsAfter(records, "saved");
           if (undone.code !== 0 || !saved || !records.includes("restored")) {
-            return refuse(`It could not be undone: ${wordsOf(undone)}`);
+            return refuse(`It could not be undone: ${scriptErrorText(undone)}`);
           }
           places.push(saved);
-          left.push(...plainNames(after(records, "left")));
+          left.push(...plainNames(recordsAfter(records, "left")));
         }
         // The undone changes are in the copy again: immediately, or when that site is staged next.
         const isOther = place.liveDir !== now.liveDir;

@@ -5,7 +5,7 @@ import { connection } from "../foundation/session/connection.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { getSessionToken } from "../foundation/session/token-store.ts";
 import { addToast, type Toast } from "../ui/index.ts";
-import { insist, isPaymentShown, leaveToProvider, loadRazorpayCheckout, payInWindow } from "./payment-window.ts";
+import { allowProviderInput, isPaymentShown, loadRazorpayCheckout, payInWindow, retryUntilAnswered } from "./payment-window.ts";
 
 type Options = {
   /** Asks the person to accept the server's note about the purchase. */
@@ -17,7 +17,7 @@ type Options = {
 const askInBrowser = (note: string) => window.confirm(`${note}\n\nContinue?`);
 
 /** Shows the result of a purchase as a toast. A cancelled purchase shows none. */
-export function tellPurchase({ state, message }: CheckoutResult, action?: Toast["action"]) {
+export function notifyPurchase({ state, message }: CheckoutResult, action?: Toast["action"]) {
   if (state === "cancelled" || !message) return;
   const variant = state === "applied" ? "success" : state === "failed" ? "error" : "info";
   addToast({ title: message, variant, ...(action && { action }) });
@@ -32,13 +32,13 @@ async function redirectToCheckout(api: AccountStub, purchase: Purchase, { url }:
 }
 
 async function purchaseOf(api: AccountStub, purchase: Purchase, options: Options): Promise<CheckoutResult> {
-  const { confirm = askInBrowser, onLate = (result) => tellPurchase(result) } = options;
+  const { confirm = askInBrowser, onLate = (result) => notifyPurchase(result) } = options;
   const started = await api.startCheckout(purchase);
   if (started.note && !(await confirm(started.note, purchase))) return { state: "cancelled" };
   const Provider = started.mode === "redirect" || !started.keyId ? null : await loadRazorpayCheckout().catch(() => null);
   if (!Provider) return redirectToCheckout(api, purchase, started);
   const focused = document.activeElement;
-  const end = leaveToProvider();
+  const end = allowProviderInput();
   const token = getSessionToken() ?? "";
   try {
     // Authenticate again for each call: the original connection may be lost, and the page that started the purchase may be closed.
@@ -52,7 +52,7 @@ async function purchaseOf(api: AccountStub, purchase: Purchase, options: Options
     });
     if (result.state !== "cancelled" && result.state !== "failed") return result;
     // The window may have been closed while the bank was processing the payment, so ask the server for the result.
-    const ended = await insist(() => account().endCheckout(started.orderId ?? started.subscriptionId ?? ""));
+    const ended = await retryUntilAnswered(() => account().endCheckout(started.orderId ?? started.subscriptionId ?? ""));
     if (!ended) return { state: "failed", message: "Check whether the purchase went through before you try again." };
     return ended.state === "cancelled" ? result : ended;
   } finally {

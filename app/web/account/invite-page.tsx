@@ -24,7 +24,7 @@ export function InvitePage() {
   );
 }
 
-const forStrangers = defineQuery((root: RootStub, token: string) => root.describeOrgInvite(token), {
+const anonymousInvitation = defineQuery((root: RootStub, token: string) => root.describeOrgInvite(token), {
   what: "an invitation",
   freshFor: 0,
   everybodys: true,
@@ -40,7 +40,7 @@ const Inviter = ({ invitation: { name, invitedBy } }: { invitation: OrgInvitatio
 
 function SignedOut({ token }: { token: string }) {
   const { openAuth } = useAuthModal();
-  const { value, failed } = useQuery(forStrangers, useRpcStub(), token);
+  const { value, failed } = useQuery(anonymousInvitation, useRpcStub(), token);
   if (value === undefined && !failed) return <WaitingScreen />;
   if (value === null) {
     return (

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from "react";
 import { createListeners } from "../../common/listeners.ts";
 import { copyToClipboard } from "../foundation/clipboard.ts";
-import { whenForgotten } from "../foundation/query-cache.ts";
+import { onClearQueries } from "../foundation/query-cache.ts";
 import { useTemporaryState } from "../foundation/use-temporary-state.ts";
 import { Button, type ButtonProps, CircleAlert } from "../ui/index.ts";
 
@@ -26,7 +26,7 @@ export function CopyPill({ text, label, variant = "quiet" }: { text: string; lab
  */
 const unsaved = new Map<string, string>();
 const { subscribe, tell } = createListeners();
-whenForgotten(() => unsaved.clear());
+onClearQueries(() => unsaved.clear());
 /** Returns the new key of this kind and its setter. Set null after the person has confirmed that they saved it. */
 export function useNewKey(kind: "startup" | "own") {
   const secret = useSyncExternalStore(subscribe, () => unsaved.get(kind));

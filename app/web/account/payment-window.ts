@@ -24,7 +24,7 @@ const CHECKOUT_LOAD_TIMEOUT_MS = 15_000;
 const CHECKOUT_OPEN_TIMEOUT_MS = 20_000;
 const CHECKOUT_POLL_MS = 1_000;
 /** Timeout in ms for retrying a payment status request after a lost connection. */
-const CONFIRM_PATIENCE_MS = 60_000;
+const CONFIRM_TIMEOUT_MS = 60_000;
 const PROVIDER_ELEMENTS = ".razorpay-container, .razorpay-checkout-frame";
 
 /** The URL is in a `<meta>` tag of the page, which the content security policy uses, too. */
@@ -55,8 +55,8 @@ export function loadRazorpayCheckout(): Promise<ProviderWindowClass> {
 }
 
 /** Requests the result of a payment and retries after lost connections. Returns null after the timeout or another error. */
-export async function insist(ask: () => PromiseLike<CheckoutResult>): Promise<CheckoutResult | null> {
-  const patience = Date.now() + CONFIRM_PATIENCE_MS;
+export async function retryUntilAnswered(ask: () => PromiseLike<CheckoutResult>): Promise<CheckoutResult | null> {
+  const patience = Date.now() + CONFIRM_TIMEOUT_MS;
   for (;;) {
     try {
       return await ask();
@@ -115,7 +115,7 @@ export function payInWindow({ Provider, started, confirm, isShown, onLate }: InW
       };
       // The payment was made. Without an answer from the server, don't report a failure, or the person might pay twice.
       const received = { state: "processing", message: "Payment received. Your account updates in a few minutes." } as const;
-      settle((await insist(() => confirm(proof))) ?? received);
+      settle((await retryUntilAnswered(() => confirm(proof))) ?? received);
     }
     try {
       const provider = new Provider({
@@ -147,7 +147,7 @@ export const isPaymentShown = () => document.querySelector(PROVIDER_ELEMENTS) !=
  * Lets the provider's window have the focus and clicks. An open dialog of the studio would otherwise take back the focus and treat clicks
  * as outside clicks. Returns a function that restores the normal behaviour.
  */
-export function leaveToProvider(): () => void {
+export function allowProviderInput(): () => void {
   const events = ["focusin", "focusout", "pointerdown"] as const;
   const isProviders = (place: EventTarget | null) => place instanceof Element && place.closest(PROVIDER_ELEMENTS) !== null;
   const keep = (event: Event) => {

@@ -29,7 +29,7 @@ export function renewalLine({ plan, renewal }: AdminUser): string | null {
   return until ? `${name} · until ${until}` : name;
 }
 
-export const planInWords = (user: AdminUser) => [user.plan, renewalLine(user)].filter(Boolean).join(" · ");
+export const planSummary = (user: AdminUser) => [user.plan, renewalLine(user)].filter(Boolean).join(" · ");
 
 const PAYMENTS: Record<string, Omit<Line, "title">> = {
   paid: { text: "Paid", tone: "good" },

@@ -254,14 +254,14 @@ function FormatDetails({ entry, busy, change }: Pick<EntryProps, "entry" | "busy
             <span className="font-medium">Icon</span>
             <IconChoice icon={icon} onChoose={(name) => rename("icon", name)} />
           </div>
-          <KeptField
+          <AutoSaveField
             label="Name"
             shown={output?.noun ?? overrides.noun ?? ""}
             declared={declared?.noun}
             disabled={busy}
             onKeep={(name) => rename("noun", name)}
           />
-          <KeptField
+          <AutoSaveField
             label="Plural"
             shown={output?.plural ?? overrides.plural ?? ""}
             declared={declared?.plural}
@@ -278,7 +278,7 @@ function FormatDetails({ entry, busy, change }: Pick<EntryProps, "entry" | "busy
         title="How the agent picks it"
         help="Standard formats are listed first in the agent’s catalog, as the entry below — the blueprint’s own description does most of the work. Add a hint only if the agent needs to know when to prefer this format over another one."
       >
-        <KeptField
+        <AutoSaveField
           label="Hint"
           shown={agentHint}
           placeholder="e.g. prefer for customer-facing decks"
@@ -322,7 +322,7 @@ function Group({ title, help, children }: { title: string; help: string; childre
 }
 
 /** A text field that saves on blur. Escape restores the saved text. */
-function KeptField({
+function AutoSaveField({
   label,
   shown,
   declared,

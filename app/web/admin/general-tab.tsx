@@ -13,7 +13,7 @@ import { DEFAULT_ACCENT_COLOR } from "../foundation/look/theme.ts";
 import { cacheBustUrl } from "../foundation/server-config.tsx";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { addToast, Button, Notice, TextArea, TextInput } from "../ui/index.ts";
-import { keepSettings } from "./use-admin.ts";
+import { updateCachedSettings } from "./use-admin.ts";
 import type { Section, TextSections } from "./use-text-settings.ts";
 
 const ADMIN_ACCENT_PRESETS = [
@@ -160,7 +160,7 @@ function Sheet({ title, help, children }: { title: string; help: ReactNode; chil
 
 type Ids = { "aria-label": string; "aria-describedby"?: string; "aria-invalid"?: true };
 
-const wordsOf = (value: string | { text: string; color: string }) =>
+const valueLabel = (value: string | { text: string; color: string }) =>
   typeof value === "string" ? value : value.text && `${value.text} (${value.color})`;
 
 function Part<Value extends string | { text: string; color: string }>({
@@ -193,7 +193,7 @@ function Part<Value extends string | { text: string; color: string }>({
       {theirs !== undefined && (
         <Notice tone="warn" title="Somebody else changed this meanwhile">
           <p className="my-1 max-h-40 overflow-y-auto whitespace-pre-wrap wrap-anywhere">
-            {wordsOf(theirs) || "It is the default now."}
+            {valueLabel(theirs) || "It is the default now."}
           </p>
           Save puts yours in its place, Reset keeps theirs.
         </Notice>
@@ -282,7 +282,7 @@ function Logo({ admin, url }: { admin: AdminStub; url: string | null }) {
     setBusy(kind);
     try {
       const logo = await admin.setSiteLogo(await work());
-      keepSettings((now) => ({ ...now, siteLogo: logo ? { url: cacheBustUrl(logo.url) } : undefined }));
+      updateCachedSettings((now) => ({ ...now, siteLogo: logo ? { url: cacheBustUrl(logo.url) } : undefined }));
       addToast({ title: done, variant: "success" });
     } catch (error) {
       console.error(`${failure}:`, error);

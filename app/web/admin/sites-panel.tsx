@@ -71,14 +71,14 @@ function PublishedSites({ admin }: { admin: AdminStub }) {
   const [changing, setChanging] = useState<Question | null>(null);
   const [question, setQuestion] = useState<Question | null>(null);
   /** Texts that the server rejected, by site and question: the dialog opens again with them. */
-  const untaken = useRef(new Map<string, string>());
+  const rejectedTexts = useRef(new Map<string, string>());
 
   /** Reloads the list afterwards, also after a failure. */
   async function change(what: Question, work: () => Promise<void>, done: string, failure: string) {
     setChanging(what);
     try {
       await work();
-      untaken.current.delete(keyOf(what));
+      rejectedTexts.current.delete(keyOf(what));
       addToast({ title: done });
     } catch (error) {
       console.error(`${failure}:`, error);
@@ -192,11 +192,11 @@ function PublishedSites({ admin }: { admin: AdminStub }) {
         <SiteQuestion
           key={keyOf(question)}
           {...question}
-          untaken={untaken.current.get(keyOf(question))}
+          untaken={rejectedTexts.current.get(keyOf(question))}
           onClose={() => setQuestion(null)}
           onAnswer={(answer) => {
             const { site, about } = question;
-            untaken.current.set(keyOf(question), answer);
+            rejectedTexts.current.set(keyOf(question), answer);
             setQuestion(null);
             void (about === "reason" ? suspend(site, true, answer) : setDomains(site, answer));
           }}
@@ -215,13 +215,13 @@ function domainIn(text: string): string {
 function SiteQuestion({
   site: { slug, domains = [] },
   about,
-  untaken,
+  untaken: rejectedTexts,
   onClose,
   onAnswer,
 }: Question & { untaken: string | undefined; onClose: () => void; onAnswer: (answer: string) => void }) {
   const suspends = about === "reason";
   const present = suspends ? "" : domains.join(", ");
-  const [answer, setAnswer] = useState(untaken ?? present);
+  const [answer, setAnswer] = useState(rejectedTexts ?? present);
   const form = useId();
   const label = suspends ? `Suspend ${slug}. Reason (shown to the owner):` : `Custom domains for "${slug}", comma-separated.`;
   return (

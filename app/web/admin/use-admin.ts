@@ -29,7 +29,7 @@ export function useAdmin() {
 export type Admin = { admin: AdminStub; settings: AdminSettings; reload: () => Promise<void> };
 
 /** Updates the cached settings after a save, without another request. */
-export const keepSettings = (change: (settings: AdminSettings) => AdminSettings) => settingsOf.update([], change);
+export const updateCachedSettings = (change: (settings: AdminSettings) => AdminSettings) => settingsOf.update([], change);
 
 /**
  * State of choices that are saved immediately. A new value is shown while it is being saved; if saving fails, the server's value is shown
@@ -48,7 +48,7 @@ export function useChoices(reload: () => Promise<void>) {
       setPending((now) => new Map(now).set(key, choice));
       try {
         await send();
-        keepSettings(keep);
+        updateCachedSettings(keep);
       } catch (error) {
         console.error(`${failure}:`, error);
         addToast({ title: failure, description: errorMessageOr(error, ""), variant: "error" });

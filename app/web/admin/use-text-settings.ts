@@ -5,7 +5,7 @@ import { applySiteAccentColor, previewAccentColor } from "../foundation/look/the
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { defineSetting } from "../foundation/setting.ts";
 import { addToast } from "../ui/index.ts";
-import { keepSettings } from "./use-admin.ts";
+import { updateCachedSettings } from "./use-admin.ts";
 
 /** Settings that are edited as a draft and then saved with a button. */
 type Texts = Pick<AdminSettings, "siteName" | "accentColor" | "banner" | "announcement" | "instanceInstructions">;
@@ -90,11 +90,11 @@ export function useTextSettings(admin: AdminStub | null | undefined, settings: T
       setSaving((now) => [...now, name]);
       try {
         const now = (await admin.getSettings())[name] as Texts[Each];
-        keepSettings((held) => ({ ...held, [name]: now }));
+        updateCachedSettings((held) => ({ ...held, [name]: now }));
         // Another administrator has changed the text: show that version first. Saving again overwrites it.
         if (!same(now, saved) && !same(now, value)) return;
         await send(admin, value);
-        keepSettings((now) => ({ ...now, [name]: value }));
+        updateCachedSettings((now) => ({ ...now, [name]: value }));
         // Text typed while the request ran stays as a new draft.
         setDrafts((now) => {
           const typed = now[name] ? now[name].value : saved;

@@ -9,7 +9,7 @@ import { useList } from "../foundation/use-list.ts";
 import { Button, Notice, Pager, RefreshCw, SearchInput, Select, Spinner, TextButton } from "../ui/index.ts";
 import { BillingHealth } from "./billing-health.tsx";
 import { ChangePlanDialog } from "./change-plan-dialog.tsx";
-import { planInWords } from "./format-billing.ts";
+import { planSummary } from "./format-billing.ts";
 import { planChangeMessage } from "./plan-change.ts";
 import { FILTERS, needsAttention, ORDERS, PAGE_SIZES, type UserFilter, userList } from "./user-list.ts";
 import { UserTable } from "./user-table.tsx";
@@ -60,9 +60,9 @@ export function UsersPanel({ admin }: { admin: AdminStub }) {
     const list = (await admin.listUsers()) as UserList;
     const now = list.users.find((user) => (id ? user.id === id : user.username === username));
     listOfUsers.update([], () => list);
-    if (now && planInWords(now) !== planInWords(before)) {
+    if (now && planSummary(now) !== planSummary(before)) {
       setShown(now);
-      throw new Error(`This plan was changed meanwhile. It is now ${planInWords(now)}. Apply again to replace that.`);
+      throw new Error(`This plan was changed meanwhile. It is now ${planSummary(now)}. Apply again to replace that.`);
     }
     const result = await admin.setUserBillingPlan(email, plan, username, { ...change, ...(id && { id }) });
     setShown(null);

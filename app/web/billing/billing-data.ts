@@ -21,21 +21,21 @@ const billingCatalog = defineQuery((api: AccountStub): PromiseLike<BillingCatalo
 });
 
 const REREAD_EVERY = 5_000;
-/** Polls with `look` while a payment is pending, and once more when it has arrived. The payment may have been made on another device. */
-export function usePaymentPolling(api: AccountStub | null, look: () => void) {
+/** Polls with `onPoll` while a payment is pending, and once more when it has arrived. The payment may have been made on another device. */
+export function usePaymentPolling(api: AccountStub | null, onPoll: () => void) {
   const isAwaited = useQuery(billingStatus, null).value?.pendingCheckout === true;
   const wasAwaited = useRef(false);
   useEffect(() => {
     // The last poll may have run just before the payment was applied.
-    if (wasAwaited.current && !isAwaited) look();
+    if (wasAwaited.current && !isAwaited) onPoll();
     wasAwaited.current = isAwaited;
     if (!api || !isAwaited) return;
     const timer = setInterval(() => {
-      look();
+      onPoll();
       billingStatus.ensure(api, []);
     }, REREAD_EVERY);
     return () => clearInterval(timer);
-  }, [api, isAwaited, look]);
+  }, [api, isAwaited, onPoll]);
 }
 
 export type BillingData = ReturnType<typeof useBillingData>;

@@ -9,7 +9,7 @@ import { addToast, Button, Dialog, Spinner, TriangleAlert, Zap } from "../ui/ind
 import { useBillingData } from "./billing-data.ts";
 import { planName } from "./plan.ts";
 import { ResetCountdown } from "./reset-countdown.tsx";
-import { hasTokens, isTeams } from "./usage-windows.ts";
+import { hasTokens, isTeamPaying } from "./usage-windows.ts";
 import { usePurchases } from "./use-purchases.ts";
 
 type Props = { onClose: () => void; onRetry: () => void };
@@ -26,13 +26,13 @@ function OutOfTokens({ onClose, onRetry }: Props) {
   const [fresh, setFresh] = useState(false);
   const { authenticatedApi: api } = useAuthenticatedApi();
   /** Also reloads the teams: a pending payment may change which of them can pay. */
-  const look = useCallback(async () => void (await Promise.all([reload(), teams.load(api, [])])), [api, reload]);
-  useEffect(() => void look().then(() => setFresh(true)), [look]);
-  function goOn() {
+  const reloadPayers = useCallback(async () => void (await Promise.all([reload(), teams.load(api, [])])), [api, reload]);
+  useEffect(() => void reloadPayers().then(() => setFresh(true)), [reloadPayers]);
+  function retryTurn() {
     onClose();
     onRetry();
   }
-  const { busy, buy } = usePurchases({ reload: look }, { label: "Go on", onClick: onRetry });
+  const { busy, buy } = usePurchases({ reload: reloadPayers }, { label: "Go on", onClick: onRetry });
   const { orgs, activeOrgId, withTokens } = useTeams(api);
   const [switching, setSwitching] = useState<string | null>(null);
   /** The dialog then shows what is left in the chosen allowance. */
@@ -49,7 +49,7 @@ function OutOfTokens({ onClose, onRetry }: Props) {
   // Without limits in this deployment, the model's provider has refused: no usage to show and nothing to sell.
   const isKnown = fresh && isLimited && usage !== undefined && !usage.unlimited;
   const isOver = isKnown && hasTokens(usage, status);
-  const isTeamOut = isKnown && !isOver && isTeams(usage);
+  const isTeamOut = isKnown && !isOver && isTeamPaying(usage);
   /** Other accounts (personal or team) with tokens left. */
   const others = withTokens
     .filter((orgId) => orgId !== activeOrgId)
@@ -88,7 +88,7 @@ function OutOfTokens({ onClose, onRetry }: Props) {
       footer={
         <>
           <Button onClick={onClose}>Got it</Button>
-          <Button variant={sold.length || offered.length ? "secondary" : "primary"} onClick={goOn}>
+          <Button variant={sold.length || offered.length ? "secondary" : "primary"} onClick={retryTurn}>
             Go on
           </Button>
         </>

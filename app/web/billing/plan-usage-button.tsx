@@ -4,7 +4,7 @@ import { formatTokenCount } from "../../common/amounts.ts";
 import { IconButton, Popover, Progress } from "../ui/index.ts";
 import { useBillingData } from "./billing-data.ts";
 import { planName } from "./plan.ts";
-import { endedTeamWords, formatResetTime, isTeams, percentTone, usagePercent, usageWindows } from "./usage-windows.ts";
+import { endedTeamNotice, formatResetTime, isTeamPaying, percentTone, usagePercent, usageWindows } from "./usage-windows.ts";
 
 const RADIUS = 6.5;
 const AROUND = 2 * Math.PI * RADIUS;
@@ -54,7 +54,7 @@ export function PlanUsageButton({ isAgentActive = false, spent = 0 }: ButtonProp
   if (!windows.length) return null;
   const percent = Math.max(...windows.map(usagePercent));
   // While a team pays, the person's own top-up isn't used.
-  const topup = usage && isTeams(usage) ? 0 : (status?.topupCredits ?? usage?.topupRemaining ?? 0);
+  const topup = usage && isTeamPaying(usage) ? 0 : (status?.topupCredits ?? usage?.topupRemaining ?? 0);
   return (
     <Popover
       label="Plan usage limits"
@@ -79,7 +79,7 @@ export function PlanUsageButton({ isAgentActive = false, spent = 0 }: ButtonProp
           See all
         </Link>
       </header>
-      {usage?.endedTeam && <p className="mt-2 text-small text-warn">{endedTeamWords(usage)}</p>}
+      {usage?.endedTeam && <p className="mt-2 text-small text-warn">{endedTeamNotice(usage)}</p>}
       {windows.map((window) => (
         <section key={window.key} className="mt-3.5">
           <p className="flex items-baseline gap-3">

@@ -6,11 +6,11 @@ export const dateOf = (time: string) =>
 const mayCancel = (renewal: PlanRenewal | undefined) =>
   renewal?.kind === "subscription" && (renewal.state === "renewing" || renewal.state === "payment_failed");
 /** The subscription that the person can cancel. It may differ from the active plan (`beside`). */
-export const cancellable = ({ plan, renewal, beside }: BillingStatus) =>
+export const findCancellablePlan = ({ plan, renewal, beside }: BillingStatus) =>
   [{ plan, renewal }, beside].find((paid) => mayCancel(paid?.renewal));
 
 /** Whether the plan continues without another purchase. */
-export const goesOn = ({ kind, state, endsAt }: PlanRenewal) =>
+export const isOngoing = ({ kind, state, endsAt }: PlanRenewal) =>
   kind === "manual" ? !endsAt : kind === "subscription" && state === "renewing";
 
 /** Says how the plan renews, or when it ends. */

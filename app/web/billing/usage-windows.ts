@@ -53,15 +53,16 @@ export function usagePercent({ used, limit }: Pick<UsageWindow, "used" | "limit"
 export const percentTone = (percent: number) => (percent >= 100 ? "bad" : percent >= 80 ? "warn" : "live");
 
 /** A team pays: `usage` then has a daily limit only. */
-export const isTeams = ({ monthlyLimit, dailyLimit }: AiTokenUsage) => monthlyLimit === undefined && dailyLimit !== undefined;
+export const isTeamPaying = ({ monthlyLimit, dailyLimit }: AiTokenUsage) =>
+  monthlyLimit === undefined && dailyLimit !== undefined;
 
 /** Explains why the personal tokens are used again after the chosen team lost its paid seats. */
-export const endedTeamWords = ({ endedTeam }: AiTokenUsage) =>
+export const endedTeamNotice = ({ endedTeam }: AiTokenUsage) =>
   endedTeam && `The paid seats of ${endedTeam} have ended, so your own AI tokens are used.`;
 
 /** Whether a model would answer now: top-up tokens are left, or every window is below its limit. */
 export function hasTokens(usage: AiTokenUsage, status: BillingStatus | null | undefined): boolean {
-  if (!isTeams(usage) && (status?.topupCredits ?? usage.topupRemaining ?? 0) > 0) return true;
+  if (!isTeamPaying(usage) && (status?.topupCredits ?? usage.topupRemaining ?? 0) > 0) return true;
   const windows = usageWindows(usage, status);
   return windows.length > 0 && windows.every(({ used, limit }) => used < limit);
 }

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { CheckoutResult, Purchase } from "../../../server-api/index.ts";
-import { tellPurchase, useCheckout } from "../account/checkout.ts";
+import { notifyPurchase, useCheckout } from "../account/checkout.ts";
 import { askToConfirm } from "../foundation/dialogs.tsx";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import type { Toast } from "../ui/index.ts";
@@ -16,30 +16,30 @@ export function usePurchases({ reload }: Pick<BillingData, "reload">, afterwards
   const api = useMaybeAuthenticatedApi()?.authenticatedApi ?? null;
   const [rereads, setRereads] = useState(0);
   // A ref, since the session and with it `reload` may have been replaced by the time the payment is made.
-  const look = useRef(reload);
-  look.current = reload;
+  const latestReload = useRef(reload);
+  latestReload.current = reload;
   useEffect(() => {
     if (!rereads) return;
     const timer = setTimeout(async () => {
-      await look.current();
+      await latestReload.current();
       setRereads((left) => Math.max(0, left - 1));
     }, REREAD_EVERY);
     return () => clearTimeout(timer);
   }, [rereads]);
 
-  function take(result: CheckoutResult): CheckoutResult {
+  function applyCheckoutResult(result: CheckoutResult): CheckoutResult {
     const { state, status: fresh } = result;
     if (state === "cancelled") return result;
     if (fresh) billingStatus.update([], () => fresh);
-    tellPurchase(result, state === "applied" ? afterwards : undefined);
-    void look.current();
+    notifyPurchase(result, state === "applied" ? afterwards : undefined);
+    void latestReload.current();
     if (state === "processing") setRereads(REREADS);
     return result;
   }
   const { busy, buy } = useCheckout(api, {
     confirm: (message, { kind }) =>
       askToConfirm({ title: kind === "plan" ? "Buy this plan?" : "Buy this?", message, confirmLabel: "Continue", pays: true }),
-    onLate: take,
+    onLate: applyCheckoutResult,
   });
-  return { busy, buy: async (key: string, purchase: Purchase) => take(await buy(key, purchase)) };
+  return { busy, buy: async (key: string, purchase: Purchase) => applyCheckoutResult(await buy(key, purchase)) };
 }

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { BlueprintBinding } from "../../../server-api/index.ts";
 import type { ConnectedAccount } from "../connections/connected-accounts.ts";
 import { connectionTypes } from "../connections/connection-types.ts";
-import { type Assignments, completeAssignments, findSuggestedModel, type Means } from "./assignments.ts";
+import { type Assignments, type AvailableConnections, completeAssignments, findSuggestedModel } from "./assignments.ts";
 
 const urlPattern = "https://drive.example/folders/:folder";
 const resource = { title: "Folder", description: "", urlPattern, grantable: true };
@@ -24,8 +24,12 @@ const binding: BlueprintBinding = {
   typeUrlPattern: urlPattern,
   resourceUrl: "drive.example/folders/recipes",
 };
-const means = (...accounts: ConnectedAccount[]): Means => ({ types: connectionTypes([vendor], "Velmo"), accounts, models: [] });
-const chosenFor = (given: BlueprintBinding, known: Means, before: Assignments = {}) =>
+const means = (...accounts: ConnectedAccount[]): AvailableConnections => ({
+  types: connectionTypes([vendor], "Velmo"),
+  accounts,
+  models: [],
+});
+const chosenFor = (given: BlueprintBinding, known: AvailableConnections, before: Assignments = {}) =>
   completeAssignments({ RECIPES: given }, before, known).RECIPES;
 
 test("a resource is assigned automatically if exactly one account can access it", () => {

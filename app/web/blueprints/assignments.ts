@@ -7,7 +7,7 @@ import { classifyUrlAgainstPattern, missingGrants, normalizeResourceUrl } from "
 export type Bindings = Readonly<Record<string, BlueprintBinding>>;
 export type Assignments = Readonly<Record<string, BindingAssignment>>;
 /** The accounts and models that the person can use. */
-export type Means = {
+export type AvailableConnections = {
   types: readonly ConnectionType[];
   accounts: readonly ConnectedAccount[];
   models: readonly Model[];
@@ -52,7 +52,10 @@ export function findSuggestedModel(
   return (only(exact) ?? only(loose))?.id;
 }
 
-function suggestionFor(binding: BlueprintBinding, { types, accounts, models }: Means): BindingAssignment | undefined {
+function suggestionFor(
+  binding: BlueprintBinding,
+  { types, accounts, models }: AvailableConnections,
+): BindingAssignment | undefined {
   const { type, resourceUrl, suggestedModel } = binding;
   if (type === "gatekeeper") {
     const wanted = resourceUrl ? resourceTypeOf(types, binding) : undefined;
@@ -69,7 +72,11 @@ function suggestionFor(binding: BlueprintBinding, { types, accounts, models }: M
   return modelId === undefined || type === "ambient" ? undefined : { type, modelId };
 }
 
-function stillWorks(binding: BlueprintBinding, chosen: BindingAssignment, { types, accounts, models }: Means): boolean {
+function stillWorks(
+  binding: BlueprintBinding,
+  chosen: BindingAssignment,
+  { types, accounts, models }: AvailableConnections,
+): boolean {
   if (chosen.type !== "gatekeeper") return chosen.modelId === null || models.some(({ id }) => id === chosen.modelId);
   const type = resourceTypeOf(types, binding);
   return type !== undefined && accountsReaching(type, accounts).some(({ id }) => id === chosen.accountId);
@@ -79,7 +86,7 @@ function stillWorks(binding: BlueprintBinding, chosen: BindingAssignment, { type
  * Keeps working assignments, removes those that no longer work, and assigns a suggestion if exactly one account or model fits it. Returns
  * the same object if nothing changed.
  */
-export function completeAssignments(bindings: Bindings, assignments: Assignments, means: Means): Assignments {
+export function completeAssignments(bindings: Bindings, assignments: Assignments, means: AvailableConnections): Assignments {
   const next: Record<string, BindingAssignment> = {};
   for (const [name, binding] of requiredBindings(bindings)) {
     const chosen = assignments[name];

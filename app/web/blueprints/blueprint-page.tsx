@@ -4,7 +4,7 @@ import type { Blueprint } from "../../../server-api/index.ts";
 import { useMaybeAuthModal } from "../account/auth-modal.tsx";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
-import { appFileName, saveGeneratedFile, tellOfSaved } from "../foundation/file-transfers.ts";
+import { appFileName, notifySaved, saveGeneratedFile } from "../foundation/file-transfers.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
@@ -256,7 +256,7 @@ function MoreActions({
         contentType: "application/octet-stream",
         extension: ".brimlo",
       });
-      if (file.saved) tellOfSaved(file);
+      if (file.saved) notifySaved(file);
     } catch (error) {
       console.error("Failed to download blueprint:", error);
       onError(errorMessageOr(error, "Failed to download blueprint."));

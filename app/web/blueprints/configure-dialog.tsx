@@ -6,7 +6,7 @@ import { errorMessageOr } from "../foundation/errors.ts";
 import { withAgentDisplayNames } from "../foundation/selected-model.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { Button, Dialog, Field, Notice, Select } from "../ui/index.ts";
-import { isSameVendor, type Means, resourceTypeOf } from "./assignments.ts";
+import { type AvailableConnections, isSameVendor, resourceTypeOf } from "./assignments.ts";
 
 /** The select value for "no agent" in the list of models. */
 const NO_AGENT = "brimlos:sentinel:no-agent-model";
@@ -18,7 +18,7 @@ type Props = {
   api: AccountStub;
   name: string;
   binding: BlueprintBinding;
-  means: Means;
+  means: AvailableConnections;
   assignment?: BindingAssignment;
   onSave: (chosen: BindingAssignment) => void;
   onClose: () => void;
@@ -101,7 +101,7 @@ function ModelField({
 }: {
   binding: BlueprintBinding;
   title: string;
-  means: Means;
+  means: AvailableConnections;
   value: string | null | undefined;
   onChange: (modelId: string | null) => void;
 }) {
@@ -124,7 +124,7 @@ function ModelField({
   );
 }
 
-function Unavailable({ title, binding, means }: { title: string; binding: BlueprintBinding; means: Means }) {
+function Unavailable({ title, binding, means }: { title: string; binding: BlueprintBinding; means: AvailableConnections }) {
   const vendor = means.types.find((type) => type.kind === "resource" && isSameVendor(type.service.id, binding.gatekeeperName));
   return (
     <Notice tone="bad" title={title}>

@@ -3,7 +3,7 @@ import type { ConnectionType } from "../connections/connection-types.ts";
 import { LogoTile } from "../connections/logo-tile.tsx";
 import { withAgentDisplayNames } from "../foundation/selected-model.ts";
 import { Bot, Button, Count, Pill, Zap } from "../ui/index.ts";
-import { type Assignments, isSameVendor, type Means, requiredBindings, resourceTypeOf } from "./assignments.ts";
+import { type Assignments, type AvailableConnections, isSameVendor, requiredBindings, resourceTypeOf } from "./assignments.ts";
 
 const NO_AGENT = "No agent";
 const vendorOf = (types: readonly ConnectionType[], { gatekeeperName }: BlueprintBinding) =>
@@ -15,12 +15,12 @@ function suggestionText({ type, resourceUrl, suggestedModel }: BlueprintBinding)
   if (suggestedModel === null) return NO_AGENT;
   return suggestedModel ? `${suggestedModel.provider} / ${suggestedModel.modelName}` : "";
 }
-function assignedText(chosen: BindingAssignment, { models }: Means): string {
+function assignedText(chosen: BindingAssignment, { models }: AvailableConnections): string {
   if (chosen.type === "gatekeeper") return chosen.resourceUrl;
   if (chosen.modelId === null) return NO_AGENT;
   return withAgentDisplayNames(models).find(({ id }) => id === chosen.modelId)?.name ?? chosen.modelId;
 }
-function kindText(binding: BlueprintBinding, { types }: Means): string {
+function kindText(binding: BlueprintBinding, { types }: AvailableConnections): string {
   const { type, gatekeeperName, spawnerOnly } = binding;
   const kind =
     type === "aiModel"
@@ -49,7 +49,7 @@ export function RequiredConnections({
 }: {
   bindings: Record<string, BlueprintBinding>;
   assignments: Assignments;
-  means: Means;
+  means: AvailableConnections;
   onConfigure: (name: string) => void;
 }) {
   const required = requiredBindings(bindings);

@@ -16,8 +16,8 @@ const pinnedOf = defineQuery((api: AccountStub, id: string) => api.isBlueprintPi
   what: "blueprint user state",
   freshFor: 0,
 });
-type Kept = { uploaded: boolean } | null;
-const keptOf = defineQuery((api: AccountStub, id: string): PromiseLike<Kept> => api.isBlueprintInLibrary(id), {
+type LibraryEntry = { uploaded: boolean } | null;
+const libraryEntryOf = defineQuery((api: AccountStub, id: string): PromiseLike<LibraryEntry> => api.isBlueprintInLibrary(id), {
   what: "library state",
   freshFor: 0,
 });
@@ -35,12 +35,12 @@ type Work = { name: string; send: () => PromiseLike<unknown>; done?: string; fai
 export function useTemplateState(api: AccountStub | null, id: string) {
   const origin = orNull(useQuery(originOf, api, id));
   const { value: pinned = false } = useQuery(pinnedOf, api, id);
-  const kept = orNull(useQuery(keptOf, api, id));
+  const kept = orNull(useQuery(libraryEntryOf, api, id));
   /** The name of the running action. */
   const [busy, setBusy] = useState<string | null>(null);
 
   /** Shows the outcome as a toast. Returns whether the action succeeded. */
-  async function work({ name, send, done, failed, log }: Work): Promise<boolean> {
+  async function runAction({ name, send, done, failed, log }: Work): Promise<boolean> {
     setBusy(name);
     try {
       await send();
@@ -54,7 +54,7 @@ export function useTemplateState(api: AccountStub | null, id: string) {
       setBusy(null);
     }
   }
-  const keep = (next: Kept) => keptOf.update([id], () => next);
+  const keep = (next: LibraryEntry) => libraryEntryOf.update([id], () => next);
 
   return {
     /** Undefined while it loads. */
@@ -63,7 +63,7 @@ export function useTemplateState(api: AccountStub | null, id: string) {
     kept,
     busy,
     async add(api: AccountStub) {
-      const added = await work({
+      const added = await runAction({
         name: "add",
         send: () => api.addBlueprintToLibrary(id),
         done: "Template added to library",
@@ -73,7 +73,7 @@ export function useTemplateState(api: AccountStub | null, id: string) {
       if (added) keep({ uploaded: false });
     },
     async togglePinned(api: AccountStub) {
-      const changed = await work({
+      const changed = await runAction({
         name: "pin",
         send: () => api.setBlueprintPinned(id, !pinned),
         done: pinned ? "Template unfavorited" : "Template favorited",
@@ -86,7 +86,7 @@ export function useTemplateState(api: AccountStub | null, id: string) {
       if (!pinned && !origin && !kept) keep({ uploaded: false });
     },
     async removeFromLibrary(api: AccountStub) {
-      const removed = await work({
+      const removed = await runAction({
         name: "remove",
         send: () => api.removeBlueprintFromLibrary(id),
         done: "Blueprint removed from library",
@@ -101,7 +101,7 @@ export function useTemplateState(api: AccountStub | null, id: string) {
     async destroy(api: AccountStub): Promise<boolean> {
       const source = origin?.source;
       const workspace = source?.type === "workspace" ? openWorkspace(api, source.workspaceId) : null;
-      const deleted = await work({
+      const deleted = await runAction({
         name: "delete",
         send: () =>
           workspace

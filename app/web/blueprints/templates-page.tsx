@@ -63,7 +63,7 @@ export function TemplatesPage() {
     console.error("Failed to remove blueprint from library:", error);
     addToast({ title: "Failed to remove template", variant: "error" });
   }
-  async function takeOut({ id, isOwn }: TemplateItem) {
+  async function removeTemplate({ id, isOwn }: TemplateItem) {
     await api.removeBlueprintFromLibrary(id);
     templates.update([], (items) => (isOwn ? change(id, { inLibrary: false })(items) : items.filter((item) => item.id !== id)));
     addToast({ title: "Removed from library", variant: "success" });
@@ -72,7 +72,7 @@ export function TemplatesPage() {
     try {
       // An uploaded template exists only here: confirm before it is deleted.
       if ((await api.isBlueprintInLibrary(item.id))?.uploaded) setDeleted(item);
-      else await takeOut(item);
+      else await removeTemplate(item);
     } catch (error) {
       failedToRemove(error);
     }
@@ -148,7 +148,7 @@ export function TemplatesPage() {
           isOwn={false}
           onClose={() => setDeleted(null)}
           onDelete={() =>
-            takeOut(deleted).catch((error) => {
+            removeTemplate(deleted).catch((error) => {
               failedToRemove(error);
               throw error;
             })

@@ -7,7 +7,7 @@ import { modelList } from "../foundation/selected-model.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useGatekeeperVendors } from "../foundation/vendors.ts";
-import { type Assignments, completeAssignments, type Means } from "./assignments.ts";
+import { type Assignments, type AvailableConnections, completeAssignments } from "./assignments.ts";
 
 const NONE: never[] = [];
 
@@ -17,7 +17,7 @@ export function useAssignments(api: AccountStub, { metadata: { bindings } }: Blu
   const vendors = useGatekeeperVendors(api);
   const known = useQuery(modelList, api);
   const { accounts, ready, failed } = useConnectedAccounts(api);
-  const means = useMemo<Means>(
+  const means = useMemo<AvailableConnections>(
     () => ({ types: connectionTypes(vendors.value ?? NONE, siteName), accounts, models: known.value ?? NONE }),
     [vendors.value, siteName, accounts, known.value],
   );

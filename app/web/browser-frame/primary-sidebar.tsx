@@ -65,7 +65,7 @@ function SidebarNavItem({ icon, label, description, active, collapsed, ...link }
 }
 
 /** The icon of a connector's app, drawn as a mask in the text colour like the other icons. */
-function AppSign({ url }: { url: string }) {
+function AppIcon({ url }: { url: string }) {
   const mask = `url("${url.replace(/["\\]/g, "\\$&")}") center / contain no-repeat`;
   return <span aria-hidden="true" className="size-4 flex-none bg-current text-ink-soft" style={{ mask }} />;
 }
@@ -142,7 +142,7 @@ export function PrimarySidebar({ collapsed, onToggle }: { collapsed: boolean; on
               to="/gatekeepers/$appId"
               params={{ appId: id }}
               label={title}
-              icon={icon ? <AppSign url={icon.url} /> : <Plug />}
+              icon={icon ? <AppIcon url={icon.url} /> : <Plug />}
               active={path === `/gatekeepers/${id}`}
               collapsed={collapsed}
             />

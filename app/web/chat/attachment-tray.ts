@@ -8,7 +8,7 @@ import type { LocalMessagePart } from "../engine/engine-records.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 
 /** How a file is sent: as a reference to an upload, as part of the message, or as a file to copy into the new task's folder. */
-export type Carried = { reference: AttachmentReference } | { part: LocalMessagePart } | { forFolder: File };
+export type PreparedAttachment = { reference: AttachmentReference } | { part: LocalMessagePart } | { forFolder: File };
 
 export type Attachment = {
   id: string;
@@ -22,12 +22,12 @@ export type Attachment = {
   state: "preparing" | "ready" | "error";
   /** Error message for the person, if the file can't be sent. */
   error?: string;
-  carried?: Carried;
+  carried?: PreparedAttachment;
 };
 export type NewAttachment = Pick<Attachment, "name" | "mimeType" | "source" | "folder" | "previewUrl">;
 
 /** Result of preparing a file. `discard` deletes its upload. */
-export type Ready = { carried: Carried; size?: number; previewUrl?: string; discard?: () => unknown };
+export type Ready = { carried: PreparedAttachment; size?: number; previewUrl?: string; discard?: () => unknown };
 
 export type Destination = {
   /** Maximum number of files per message, if that is the only limit. */

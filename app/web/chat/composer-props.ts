@@ -2,7 +2,7 @@ import type { RpcStub } from "capnweb";
 import type { ReactNode } from "react";
 import type { Gatekeeper, MessageCapsule, MessageFormat, OutputFormat, SlashCommandRequest } from "../../../server-api/index.ts";
 import type { AgentMode } from "../foundation/limits.ts";
-import type { Carried, Destination } from "./attachment-tray.ts";
+import type { Destination, PreparedAttachment } from "./attachment-tray.ts";
 import type { MessageDraft } from "./message-draft.ts";
 import type { GetWorkspace } from "./slash-commands.ts";
 import type { SuggestPrompts } from "./suggestion-menu.tsx";
@@ -13,7 +13,7 @@ export type Outgoing = {
   modelId: string | null;
   capsules: MessageCapsule[] | null;
   formats: MessageFormat[] | null;
-  attachments: readonly Carried[];
+  attachments: readonly PreparedAttachment[];
 };
 
 /** The workspace whose commands and connections are available. */

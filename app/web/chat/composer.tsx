@@ -19,8 +19,8 @@ import { ConnectionPicker } from "./connection-picker.tsx";
 import { ConsoleLogChip } from "./console-log-chip.tsx";
 import { readDropped } from "./dropped-files.ts";
 import { FileInput, useDropZone } from "./file-chooser.tsx";
-import { createDictated } from "./insert-dictation.ts";
-import { createMessageDraft, ownWords } from "./message-draft.ts";
+import { createDictationWriter } from "./insert-dictation.ts";
+import { createMessageDraft, draftWithoutFormat } from "./message-draft.ts";
 import { filesFromClipboard } from "./prepare-attachment.ts";
 import { loadSlashCommands, offeredCommands } from "./slash-commands.ts";
 import { useSlashCommandMenu } from "./slash-menu.tsx";
@@ -46,7 +46,7 @@ const NewConnectionDialog = lazyComponent(() =>
   import("../connections/new-connection-dialog.tsx").then((module) => module.NewConnectionDialog),
 );
 
-const writeDown = (wav: Uint8Array) => callWithRetry((api) => api.transcribeSpeech(wav));
+const transcribe = (wav: Uint8Array) => callWithRetry((api) => api.transcribeSpeech(wav));
 
 /** Message box of the studio. Passes finished messages to its parent component. */
 export function ChatComposer(props: ComposerProps) {
@@ -97,7 +97,7 @@ export function ChatComposer(props: ComposerProps) {
   const folderChooser = useRef<HTMLInputElement>(null);
 
   const canSend =
-    !sending && !agent && !disabled && !tray.isWorking() && (ownWords(message).text.trim() !== "" || files.ready > 0);
+    !sending && !agent && !disabled && !tray.isWorking() && (draftWithoutFormat(message).text.trim() !== "" || files.ready > 0);
 
   const slash = useSlashCommandMenu({
     inputValue: text,
@@ -127,10 +127,10 @@ export function ChatComposer(props: ComposerProps) {
 
   const [adding, setAdding] = useState(false);
 
-  const dictated = useRef(new WeakMap<object, ReturnType<typeof createDictated>>());
+  const dictated = useRef(new WeakMap<object, ReturnType<typeof createDictationWriter>>());
   const voice = useVoiceInput(
     (heard, dictation) => {
-      const write = dictated.current.get(dictation) ?? createDictated();
+      const write = dictated.current.get(dictation) ?? createDictationWriter();
       dictated.current.set(dictation, write);
       message.set({ draft: write(message.get().draft, heard) });
     },
@@ -141,20 +141,20 @@ export function ChatComposer(props: ComposerProps) {
       // No timeout: this message has the only button to retry the transcription.
       addToast({ title, description, variant: "error", action }, { timeout: again && 0 });
     },
-    api && writeDown,
+    api && transcribe,
   );
 
   async function send() {
     if (message.get().sending || disabled) return;
     if (tray.isWorking()) return addToast({ title: "Please wait for attachment uploads to finish", variant: "error" });
     const summary = summarizeAttachments(tray.get());
-    if (!ownWords(message, box.latest().draft).text.trim() && !summary.ready) return;
+    if (!draftWithoutFormat(message, box.latest().draft).text.trim() && !summary.ready) return;
     if (agent) return addToast({ title: "The agent is still working", description: "Send your message when it is done." });
     message.set({ sending: true });
     if (!(await voice.finish())) return message.set({ sending: false });
     // Reads the draft from `message`: this component may have unmounted during the transcription.
     const { draft: sent } = message.get();
-    const sentWords = ownWords(message, sent);
+    const sentWords = draftWithoutFormat(message, sent);
     // `onSend` may navigate to another page before it resolves.
     const going = tray.beginSending();
     const { carried, failed } = going;
@@ -179,7 +179,7 @@ export function ChatComposer(props: ComposerProps) {
         });
       }
       // Another component may show the draft by now, with its own format.
-      const rest = afterSending(ownWords(message), sentWords);
+      const rest = afterSending(draftWithoutFormat(message), sentWords);
       box.put(withFormatInFront(rest, undefined, message.format), { gone: true });
     } catch (error) {
       console.error("Failed to send chat message:", error);

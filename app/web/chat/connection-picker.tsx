@@ -38,7 +38,7 @@ export function ConnectionResourceList({ api, url, busy, keys, onChoose, onRefin
   const [moved, setMoved] = useState<{ url: string; index: number } | null>(null);
   // The row chosen with the arrow keys stays active until the URL changes.
   const active = moved?.url === url ? Math.min(moved.index, items.length - 1) : firstAccountIndex(items);
-  const errands = useErrands(api, accounts);
+  const errands = useVendorPages(api, accounts);
   const hasPlaceholder = urlPlaceholders(url).length > 0;
 
   const activate = (item: PickerItem | undefined) => {
@@ -172,7 +172,7 @@ function AccountRow({ item: { account, resource, vendor }, active, dimmed, isOpe
 }
 
 /** Opens pages of the service to connect an account, sign in again or grant access. */
-function useErrands(api: AccountStub, accounts: readonly { id: string; credentialsValid: boolean }[]) {
+function useVendorPages(api: AccountStub, accounts: readonly { id: string; credentialsValid: boolean }[]) {
   const [opening, setOpening] = useState<ReadonlySet<string>>(new Set());
   const [reconnecting, setReconnecting] = useState<ReadonlySet<string>>(new Set());
   const change = (from: ReadonlySet<string>, key: string, there: boolean) => {

@@ -20,7 +20,7 @@ function openWindow() {
     const page = new EventTarget();
     enter(page);
     vi.resetModules();
-    const { keepDraft, readDraft } = await import("./draft-storage.ts");
+    const { saveDraft: keepDraft, readDraft } = await import("./draft-storage.ts");
     return {
       write: (...texts: string[]) => [enter(page), keepDraft("box", texts)][1],
       read: () => [enter(page), readDraft("box")?.text][1],

@@ -12,7 +12,7 @@ import { LOGO_SPACER } from "./tokens.ts";
 export type Draft = { text: string; files: readonly string[] };
 
 /** Storage keys of the drafts. Earlier versions used the same keys. */
-export const draftPlace = {
+export const draftKeys = {
   home: (account: string, window: string) => `velmo:task-in-hand:${account}:${window}`,
   task: (id: string) => `velmo:local-task-draft:${id}`,
   chat: (keptAs: string, id: number | "new" | "") => `velmo:chat-draft:${keptAs}:${id}`,
@@ -37,7 +37,7 @@ export function readDraft(place: string): Draft | null {
  * Stores the texts, except those that contain a secret. `more` are additional fields to store. Returns false if this deleted a stored
  * draft.
  */
-export function keepDraft(place: string, texts: readonly string[], files: readonly string[] = [], more = {}): boolean {
+export function saveDraft(place: string, texts: readonly string[], files: readonly string[] = [], more = {}): boolean {
   const kept = texts.filter((text) => text.trim() && canPersistDraft(text)).join("\n\n");
   // Tokens are restored as text, without placeholders for logos.
   const text = kept.replaceAll(LOGO_SPACER, "");

@@ -4,7 +4,7 @@ import { type Draft, newPlaceId, replaceRange, tokensOf } from "./tokens.ts";
  * Creates a function that writes one dictation into a draft. `heard` is the whole transcript so far. The first call appends the text, later
  * calls replace only this text. After the person edits or sends it, only newly heard words are added.
  */
-export function createDictated() {
+export function createDictationWriter() {
   const id = newPlaceId();
   let before = "";
   let taken = 0;

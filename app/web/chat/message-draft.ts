@@ -10,7 +10,7 @@ type State = {
 };
 
 /** The previous draft, stored while the person edits an earlier message. */
-type LaidAside = {
+type StashedDraft = {
   draft: Draft;
   files: readonly File[];
   /** The message being edited, while it is still in the chat. */
@@ -28,7 +28,7 @@ export function createMessageDraft(destination: Destination) {
     tray: createAttachmentTray(destination),
     /** The output format that the parent component put in front of the text. */
     format: undefined as OutputFormat | undefined,
-    laidAside: null as LaidAside | null,
+    laidAside: null as StashedDraft | null,
     get: () => state,
     set(change: Partial<State>) {
       state = { ...state, ...change };
@@ -40,5 +40,5 @@ export function createMessageDraft(destination: Destination) {
 export type MessageDraft = ReturnType<typeof createMessageDraft>;
 
 /** The draft without the output format that the parent component put in front of it. */
-export const ownWords = (message: MessageDraft, draft = message.get().draft) =>
+export const draftWithoutFormat = (message: MessageDraft, draft = message.get().draft) =>
   withFormatInFront(draft, message.format, undefined);

@@ -18,10 +18,10 @@ export type CommandToken = Span & { kind: "command"; choice: SlashCommand };
  * Invisible placeholder for pending text or a pending connection. It moves with the surrounding text, and is removed when its content is
  * inserted.
  */
-export type PlaceToken = Span & { kind: "place"; id: number };
+export type PlaceholderToken = Span & { kind: "place"; id: number };
 let lastPlace = 0;
 export const newPlaceId = () => ++lastPlace;
-export type Token = CapsuleToken | FormatToken | CommandToken | PlaceToken;
+export type Token = CapsuleToken | FormatToken | CommandToken | PlaceholderToken;
 
 export type Draft = { readonly text: string; readonly tokens: readonly Token[] };
 export const EMPTY_DRAFT: Draft = { text: "", tokens: [] };
@@ -32,7 +32,7 @@ export const LOGO_SPACER = "\u2003\u2060\u00a0";
 const endOf = ({ start, length }: Span) => start + length;
 /** The visible tokens. */
 export const shownTokens = ({ tokens }: Draft) =>
-  tokens.filter((token): token is Exclude<Token, PlaceToken> => token.kind !== "place");
+  tokens.filter((token): token is Exclude<Token, PlaceholderToken> => token.kind !== "place");
 export const tokensOf = <Kind extends Token["kind"]>({ tokens }: Draft, kind: Kind) =>
   tokens.filter((token): token is Extract<Token, { kind: Kind }> => token.kind === kind).sort((a, b) => a.start - b.start);
 

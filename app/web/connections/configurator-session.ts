@@ -33,7 +33,7 @@ export function heightsFor(frame: unknown, layout: unknown, windowHeight: number
 }
 const scrollStep = (value: unknown) => Math.min(MAX_SCROLL, Math.max(-MAX_SCROLL, Number(value) || 0));
 
-type Told = {
+type SessionCallbacks = {
   initialResource: () => { resourceUrl: string; resourceUrlPattern: string } | null;
   resize: (heights: Heights) => void;
   /** Reports whether a resource is selected. A page that never calls this counts as ready after loading. */
@@ -47,8 +47,8 @@ type Told = {
 /** RPC object for the frame. It exposes only these methods. */
 class ConfiguratorHost extends RpcTarget {
   #gatekeeper: RpcTarget;
-  #told: Told;
-  constructor(gatekeeper: RpcTarget, told: Told) {
+  #told: SessionCallbacks;
+  constructor(gatekeeper: RpcTarget, told: SessionCallbacks) {
     super();
     this.#gatekeeper = gatekeeper;
     this.#told = told;
@@ -84,14 +84,14 @@ interface Picker extends RpcTarget {
  */
 export class ConfiguratorSession {
   #page: ConfiguratorFrame;
-  #told: Told;
+  #told: SessionCallbacks;
   #picker: RpcStub<Picker> | null = null;
   #endLimits = () => {};
   #isReady = false;
   #loads = 0;
   #closed = false;
 
-  constructor(page: ConfiguratorFrame, told: Told) {
+  constructor(page: ConfiguratorFrame, told: SessionCallbacks) {
     this.#page = page;
     this.#told = told;
   }

@@ -38,7 +38,7 @@ export function checkPrompt(text: unknown): string {
   return prompt;
 }
 
-type Told = {
+type AppSessionHost = {
   appId: string;
   openWorkspace: (target: WorkspaceTarget) => void;
   openPrompt: (prompt: string) => void;
@@ -52,7 +52,7 @@ type Told = {
 interface ThemeTarget extends RpcTarget {
   setThemeMode(mode: ResolvedThemeMode): void;
 }
-type Powers = Pick<Told, "openWorkspace" | "openPrompt" | "titlesOf"> & {
+type AppHostActions = Pick<AppSessionHost, "openWorkspace" | "openPrompt" | "titlesOf"> & {
   followTheme: (target: RpcStub<ThemeTarget>) => ResolvedThemeMode;
   setPresenting: (full: boolean) => Promise<Presented>;
 };
@@ -60,8 +60,8 @@ type Powers = Pick<Told, "openWorkspace" | "openPrompt" | "titlesOf"> & {
 /** The RPC object for the app: everything that the app can call. */
 class AppHost extends RpcTarget {
   #ui: RpcTarget;
-  #powers: Powers;
-  constructor(ui: RpcTarget, powers: Powers) {
+  #powers: AppHostActions;
+  constructor(ui: RpcTarget, powers: AppHostActions) {
     super();
     this.#ui = ui;
     this.#powers = powers;
@@ -90,7 +90,7 @@ class AppHost extends RpcTarget {
 /** The RPC session with a connector's app in its sandboxed iframe. An app that starts a second handshake is disconnected. */
 export class AppSession {
   #page: AppPage;
-  #told: Told;
+  #told: AppSessionHost;
   #app: Disposable | null = null;
   #endLimits = () => {};
   #theme: RpcStub<ThemeTarget> | null = null;
@@ -106,7 +106,7 @@ export class AppSession {
     for (const answer of waiting) answer(presented);
   });
 
-  constructor(page: AppPage, told: Told) {
+  constructor(page: AppPage, told: AppSessionHost) {
     this.#page = page;
     this.#told = told;
   }

@@ -17,18 +17,18 @@ export const directoryList = defineList({
   filters: { category: ({ resource }) => resource.category ?? "" },
 });
 
-const wordsOf = ({ description, supportedResources }: Omit<Connector, "id">) => [
+const searchTexts = ({ description, supportedResources }: Omit<Connector, "id">) => [
   description.displayName,
   description.tagline,
   ...supportedResources.map(({ title }) => title),
 ];
-export const connectorList = defineList({ words: wordsOf });
+export const connectorList = defineList({ words: searchTexts });
 /** The search for accounts includes the resources that their service offers now. */
 export const accountListOf = (connectors: readonly Connector[]) =>
   defineList({
     words({ vendorId, vendor, resources, description }: ConnectedAccount) {
       const supportedResources = connectors.find(({ id }) => id === vendorId)?.supportedResources ?? [...resources];
-      return [description.displayName, description.uniqueName, ...wordsOf({ description: vendor, supportedResources })];
+      return [description.displayName, description.uniqueName, ...searchTexts({ description: vendor, supportedResources })];
     },
   });
 

@@ -6,9 +6,9 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { Button, Check, IconButton, Pencil, Popover, Table2, Tooltip, Undo2 } from "../ui/index.ts";
 import type { ChatControls } from "./chat-controls.ts";
 import type { Discarded } from "./chat-store.ts";
-import { useLoss } from "./confirm-data-loss.ts";
-import { putBack, writersOf } from "./discarded-edits.ts";
-import { createdApps, deletesApps, entriesTold } from "./proposed-changes.ts";
+import { useDataLossPreview } from "./confirm-data-loss.ts";
+import { restoreDiscardedEdits, writersOf } from "./discarded-edits.ts";
+import { createdApps, dataChangeTexts, deletesApps } from "./proposed-changes.ts";
 import type { ChatChanges } from "./use-changes.ts";
 
 export const moment = new Intl.DateTimeFormat(undefined, { dateStyle: "short", timeStyle: "short" });
@@ -27,7 +27,7 @@ type PendingProps = {
 export function PendingChanges({ overseer, chatId, apps, changes, working, onDecided }: PendingProps) {
   const [asking, setAsking] = useState(false);
   const decided = useRef(false);
-  const lost = useLoss(overseer, chatId, asking ? 0 : null);
+  const lost = useDataLossPreview(overseer, chatId, asking ? 0 : null);
   const disabled = working || changes.busy;
   const why = working
     ? "Wait for the agent to finish before accepting changes."
@@ -171,7 +171,7 @@ export function SavedChanges({
 
 type Merge = Extract<ChatMessage, { type: "merge" }>;
 /** Tooltip text that says which changes the decision covers. */
-function reachOf(message: SettledProps["message"], reaches: Date | undefined): string {
+function decisionScope(message: SettledProps["message"], reaches: Date | undefined): string {
   if (message.type === "merge") return `Accepted draft changes${reaches ? ` through ${moment.format(reaches)}` : ""}.`;
   const when = reaches ? `at ${reaches.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" })}` : "earlier";
   return `Returned to the app state before the prompt sent ${when}.`;
@@ -181,7 +181,7 @@ type SettledProps = { message: Merge | Discarded; reaches: Date | undefined; con
 /** Row for accepted or discarded changes, or for changed app data. Includes an Undo button if the decision can be undone. */
 export function Settled({ message, reaches, controls }: SettledProps) {
   const accepted = message.type === "merge";
-  const entries = accepted ? entriesTold(message) : null;
+  const entries = accepted ? dataChangeTexts(message) : null;
   const Sign = entries ? Table2 : accepted ? Check : Undo2;
   const writers = accepted ? null : writersOf(message, controls.userId);
   const wayBack = accepted
@@ -189,11 +189,12 @@ export function Settled({ message, reaches, controls }: SettledProps) {
         label: entries?.label ?? "Undo",
         act: () => controls.changes.askUndo(message.sequence),
       }
-    : message.wrote && !message.undone && { label: "Put it back", act: () => void putBack(controls.workspace, message) };
+    : message.wrote &&
+      !message.undone && { label: "Put it back", act: () => void restoreDiscardedEdits(controls.workspace, message) };
   return (
     <p
       className={`flex items-center gap-2.5 ${entries ? "text-ink-soft" : "text-small text-ink-faint"}`}
-      title={entries ? moment.format(message.timestamp) : reachOf(message, reaches)}
+      title={entries ? moment.format(message.timestamp) : decisionScope(message, reaches)}
     >
       <Sign className="size-3.75 flex-none" />
       <span className="min-w-0 truncate">

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { Destination } from "../chat/attachment-tray.ts";
-import { draftPlace, keepDraft, readDraft } from "../chat/draft-storage.ts";
+import { draftKeys, readDraft, saveDraft } from "../chat/draft-storage.ts";
 import { createMessageDraft, type MessageDraft } from "../chat/message-draft.ts";
 import { type Draft, EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
 import { lostFilesNotice, namesInTray } from "../chat/unsent-attachments.ts";
@@ -9,7 +9,7 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
 
 /** Returns true if the box holds an earlier message that is being edited and the person hasn't changed it. */
-function isAsItWas({ laidAside, get, tray }: MessageDraft): boolean {
+function isUneditedMessage({ laidAside, get, tray }: MessageDraft): boolean {
   const earlier = laidAside?.earlier;
   return Boolean(earlier && get().draft.text === earlier.text && tray.get().length <= earlier.files);
 }
@@ -17,15 +17,15 @@ function isAsItWas({ laidAside, get, tray }: MessageDraft): boolean {
 /**
  * Creates a message draft whose text is persisted until it is sent. Files aren't persisted: after a reload, a toast names the lost ones.
  */
-function keptMessage(place: string, destination: Destination): MessageDraft {
+function createPersistedDraft(place: string, destination: Destination): MessageDraft {
   const message = createMessageDraft(destination);
   const left = readDraft(place);
   if (left) message.set({ draft: { text: left.text, tokens: [] } });
   const keep = () => {
     const { laidAside, tray } = message;
-    const isOwn = !isAsItWas(message);
+    const isOwn = !isUneditedMessage(message);
     const files = [...(laidAside?.files.map(({ name }) => name) ?? []), ...(isOwn ? namesInTray(tray) : [])];
-    keepDraft(place, [laidAside?.draft.text ?? "", isOwn ? message.get().draft.text : ""], files);
+    saveDraft(place, [laidAside?.draft.text ?? "", isOwn ? message.get().draft.text : ""], files);
   };
   message.subscribe(keep);
   message.tray.subscribe(keep);
@@ -40,14 +40,14 @@ function keptMessage(place: string, destination: Destination): MessageDraft {
 }
 
 /** Inserts the text before the current text of the box. */
-export function putBack(message: MessageDraft, { text, tokens }: Draft) {
+export function prependToDraft(message: MessageDraft, { text, tokens }: Draft) {
   const { draft } = message.get();
   const behind = replaceRange(draft, 0, 0, draft.text ? `${text}\n\n` : text).draft;
   message.set({ draft: { text: behind.text, tokens: [...tokens, ...behind.tokens] } });
 }
 
 /** Runs `act` immediately, or after the message that is being sent has left the box. */
-export function onceSent(box: MessageDraft, act: () => void) {
+export function runAfterSending(box: MessageDraft, act: () => void) {
   if (!box.get().sending) return act();
   const stop = box.subscribe(() => {
     if (box.get().sending) return;
@@ -64,23 +64,23 @@ export function fillBox(box: MessageDraft, draft: Draft) {
 /**
  * Restores the text that was stashed while an earlier message was edited, and keeps text that was written since. Returns the stashed files.
  */
-export function takeUp(box: MessageDraft): readonly File[] {
+export function restoreStashedDraft(box: MessageDraft): readonly File[] {
   const before = box.laidAside;
   if (!before) return [];
-  if (isAsItWas(box)) fillBox(box, EMPTY_DRAFT);
+  if (isUneditedMessage(box)) fillBox(box, EMPTY_DRAFT);
   box.laidAside = null;
   if (!box.get().draft.text.trim()) box.set({ draft: before.draft });
-  else if (before.draft.text) putBack(box, before.draft);
+  else if (before.draft.text) prependToDraft(box, before.draft);
   return before.files;
 }
-export const bringBack = (box: MessageDraft) => onceSent(box, () => void box.tray.addFiles(takeUp(box)));
+export const restoreStash = (box: MessageDraft) => runAfterSending(box, () => void box.tray.addFiles(restoreStashedDraft(box)));
 
 /** Returns false if the draft was empty. */
 function moveMessage(from: MessageDraft, to: MessageDraft): boolean {
   const { draft } = from.get();
   const files = from.tray.get();
   if (!draft.text.trim() && !files.length) return false;
-  if (to.get().draft.text.trim()) putBack(to, draft);
+  if (to.get().draft.text.trim()) prependToDraft(to, draft);
   else to.set({ draft });
   void to.tray.addFiles(files.map(({ source }) => source));
   from.set({ draft: EMPTY_DRAFT });
@@ -91,7 +91,7 @@ function moveMessage(from: MessageDraft, to: MessageDraft): boolean {
 type Gone = { id: number; tell: (hadWords: boolean) => void };
 
 /** One message draft for each chat, kept while the person visits other chats. */
-export function useMessageBoxes(
+export function useChatDrafts(
   keptAs: string,
   chatId: number | null,
   getWorkspace: () => WorkspaceStub,
@@ -100,7 +100,7 @@ export function useMessageBoxes(
   const [destination] = useState(() => workspaceFiles(getWorkspace, getModel));
   const [boxes] = useState(() => new Map<number | null, MessageDraft>());
   const boxOf = (id: number | null) => {
-    const message = boxes.get(id) ?? keptMessage(draftPlace.chat(keptAs, id ?? "new"), destination);
+    const message = boxes.get(id) ?? createPersistedDraft(draftKeys.chat(keptAs, id ?? "new"), destination);
     boxes.set(id, message);
     return message;
   };
@@ -120,7 +120,7 @@ export function useMessageBoxes(
     const next = boxOf(null);
     for (const { id, tell } of left) {
       const box = boxOf(id);
-      onceSent(box, () => {
+      runAfterSending(box, () => {
         tell(moveMessage(box, next));
         boxes.delete(id);
       });

@@ -5,7 +5,7 @@ import { friendlyErrorMessage } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { addToast, ConfirmDialog } from "../ui/index.ts";
-import { askBeforeLoss, useLoss } from "./confirm-data-loss.ts";
+import { confirmDataLoss, useDataLossPreview } from "./confirm-data-loss.ts";
 import { appsMadeSince } from "./proposed-changes.ts";
 import type { ChatChanges } from "./use-changes.ts";
 import { answerToReplace, type Sending } from "./use-sending.ts";
@@ -21,12 +21,12 @@ type DeleteProps = {
 };
 
 export function DeleteChat({ overseer, chat, apps, onRemove, onClose }: DeleteProps) {
-  const lost = useLoss(overseer, chat?.id ?? null, 0);
+  const lost = useDataLossPreview(overseer, chat?.id ?? null, 0);
   async function remove(id: number) {
     const question = { title: "Delete conversation?", confirmLabel: "Delete" };
     onRemove(id);
     try {
-      if (await askBeforeLoss(question, (agreed) => overseer.deleteChat(id, agreed), { acceptLoss: lost !== null }))
+      if (await confirmDataLoss(question, (agreed) => overseer.deleteChat(id, agreed), { acceptLoss: lost !== null }))
         addToast({ title: "Chat deleted successfully", variant: "success" });
     } catch (error) {
       console.error("Failed to delete chat:", error);
@@ -65,7 +65,7 @@ type AnswerAgainProps = {
 };
 
 export function AnswerAgain({ overseer, chatId, messages, apps, onAnswer, onClose }: AnswerAgainProps) {
-  const lost = useLoss(overseer, chatId, apps === null ? null : answerToReplace(messages), "previewRewind");
+  const lost = useDataLossPreview(overseer, chatId, apps === null ? null : answerToReplace(messages), "previewRewind");
   // Removes the sentence about the deleted apps' data: the description says that already.
   const more = lost?.replace(`What was entered in this version of ${apps} goes, too.`, "").trim();
   return (

@@ -8,7 +8,7 @@ import { objectionsIn } from "../foundation/session/server-errors.ts";
  * Runs `work`. If the server objects because app data in the chat's version of an app would be lost, the person is asked to confirm first.
  * Returns false if they cancel.
  */
-export async function askBeforeLoss(
+export async function confirmDataLoss(
   question: { title: string; confirmLabel: string; comesBack?: boolean },
   work: (agreed: AcceptedLoss) => PromiseLike<unknown>,
   agreed: AcceptedLoss = {},
@@ -28,7 +28,7 @@ export async function askBeforeLoss(
  * Returns a sentence for an open confirmation dialog: which app data is lost if changes since `from` are reverted (`previewRevert`) or the
  * chat is rewound to `from` (`previewRewind`). Null if none.
  */
-export function useLoss(
+export function useDataLossPreview(
   overseer: WorkspaceStub,
   chatId: number | null,
   from: number | null,

@@ -5,9 +5,9 @@ const MAX_KEPT = 200;
 
 type Kept = ConsoleLogEntry & { source: "server" | "client" };
 
-const inWords = (value: unknown) => (typeof value === "string" ? value : (JSON.stringify(value) ?? String(value)));
+const stringifyValue = (value: unknown) => (typeof value === "string" ? value : (JSON.stringify(value) ?? String(value)));
 
-const inOneLine = ({ source, level, message }: Kept) => `[${source} ${level}] ${message.map(inWords).join(" ")}`;
+const formatLogEntry = ({ source, level, message }: Kept) => `[${source} ${level}] ${message.map(stringifyValue).join(" ")}`;
 
 /** Console output of the app on screen since the chat's last message. The person can send it to the agent. */
 export class ConsoleLogs {
@@ -25,9 +25,9 @@ export class ConsoleLogs {
   add(source: Kept["source"], entries: readonly ConsoleLogEntry[]) {
     for (const { level, message } of entries) console[level]?.(`${source}:`, ...message);
     // Skip duplicates: an error that repeats with every call is listed once and causes no new render.
-    const fresh = entries.map((item) => ({ ...item, source })).filter((entry) => !this.#byLine.has(inOneLine(entry)));
+    const fresh = entries.map((item) => ({ ...item, source })).filter((entry) => !this.#byLine.has(formatLogEntry(entry)));
     if (!fresh.length) return;
-    for (const entry of fresh) this.#byLine.set(inOneLine(entry), entry);
+    for (const entry of fresh) this.#byLine.set(formatLogEntry(entry), entry);
     for (const line of [...this.#byLine.keys()].slice(0, -MAX_KEPT)) this.#byLine.delete(line);
     this.#entries = [...this.#byLine.values()];
     if (this.#scheduled) return;
@@ -52,7 +52,7 @@ export class ConsoleLogs {
   };
 }
 
-export const formatConsoleLogs = (entries: readonly Kept[]) => ["Console logs:", ...entries.map(inOneLine)].join("\n");
+export const formatConsoleLogs = (entries: readonly Kept[]) => ["Console logs:", ...entries.map(formatLogEntry)].join("\n");
 
 export const severityOf = (entries: readonly Kept[]) =>
   (["error", "warn"] as const).find((level) => entries.some((entry) => entry.level === level)) ?? "info";

@@ -29,15 +29,15 @@ import { downloadAttachment } from "./attachments.ts";
 import { PendingChanges } from "./change-rows.tsx";
 import { type ChatCode, useChatCode } from "./chat-code.ts";
 import type { ChatControls } from "./chat-controls.ts";
-import { useMessageBoxes } from "./chat-drafts.ts";
+import { useChatDrafts } from "./chat-drafts.ts";
 import { ChatList, RenameField } from "./chat-list.tsx";
 import { AcceptAnyway, AnswerAgain, DeleteChat, UndoAccepted } from "./chat-questions.tsx";
 import { type ChatReports, useReports } from "./chat-reports.ts";
 import { ChatStore, type DraftEntry } from "./chat-store.ts";
 import { type ConsoleLogs, formatConsoleLogs, severityOf } from "./console-logs.ts";
-import { tellDiscarded } from "./discarded-edits.ts";
+import { notifyDiscarded } from "./discarded-edits.ts";
 import { appsMadeSince } from "./proposed-changes.ts";
-import { wordsOf } from "./queued-message.ts";
+import { messageText } from "./queued-message.ts";
 import { nextPrompts } from "./timeline.ts";
 import { runProgressText } from "./tool-call-labels.ts";
 import { useSeconds } from "./tool-call-rows.tsx";
@@ -120,7 +120,7 @@ export function ConversationPanel(props: Props) {
   const getWorkspace = useCallback(() => host.current.overseer, []);
   /** The model that will answer. Attachments are prepared for this model. */
   const answering = useRef<string | null>(null);
-  const box = useMessageBoxes(keptAs, chatId, getWorkspace, () => answering.current);
+  const box = useChatDrafts(keptAs, chatId, getWorkspace, () => answering.current);
   /** The chat that this person is deleting. They need no message that it is gone. */
   const removing = useRef<number | null>(null);
   const chatGone = useRef((_id: number, _drafts: DraftEntry[]) => {});
@@ -147,7 +147,7 @@ export function ConversationPanel(props: Props) {
     () =>
       new ChatStore(() => ({
         deleted: (id, drafts) => chatGone.current(id, drafts),
-        discarded: (entry) => tellDiscarded(getWorkspace, currentUser?.id, entry),
+        discarded: (entry) => notifyDiscarded(getWorkspace, currentUser?.id, entry),
         code: (id, code) => id === host.current.chatId && host.current.onStreamingCode(code),
         appsChanged: () => host.current.onPreviewStale(),
         appsWorkedOn: (id) => id === host.current.chatId && host.current.onAppsWorkedOn(),
@@ -266,7 +266,9 @@ export function ConversationPanel(props: Props) {
   const entries = useSyncExternalStore(logs.subscribe, logs.get);
   const banner =
     chatId === null ? null : sending.queued ? (
-      <Banner onCancel={sending.cancelQueued}>Waiting to send when the connection is back: “{wordsOf(sending.queued)}”</Banner>
+      <Banner onCancel={sending.cancelQueued}>
+        Waiting to send when the connection is back: “{messageText(sending.queued)}”
+      </Banner>
     ) : sending.editing !== null ? (
       <Banner onCancel={sending.cancelEditing}>
         Editing an earlier message. Sending replaces it and everything after it

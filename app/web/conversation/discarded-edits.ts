@@ -11,7 +11,7 @@ export function writersOf({ wrote = [], author }: Discarded, me: string | undefi
 }
 
 /** Restores discarded edits as the chat's draft. */
-export async function putBack(workspace: () => WorkspaceStub, { chatId, sequence }: Discarded) {
+export async function restoreDiscardedEdits(workspace: () => WorkspaceStub, { chatId, sequence }: Discarded) {
   try {
     await workspace().putBackDiscarded(chatId, sequence);
   } catch (error) {
@@ -22,9 +22,9 @@ export async function putBack(workspace: () => WorkspaceStub, { chatId, sequence
 }
 
 /** Shows a toast if a collaborator discarded this person's edits. The chat has an entry about it, too, but the chat may be deleted. */
-export function tellDiscarded(workspace: () => WorkspaceStub, me: string | undefined, entry: Discarded) {
+export function notifyDiscarded(workspace: () => WorkspaceStub, me: string | undefined, entry: Discarded) {
   const { author, wrote = [] } = entry;
   if (author.id === me || !wrote.some(({ id }) => id === me)) return;
-  const action = { label: "Put it back", onClick: () => void putBack(workspace, entry) };
+  const action = { label: "Put it back", onClick: () => void restoreDiscardedEdits(workspace, entry) };
   addToast({ title: `${author.name} discarded the code that you were writing`, variant: "warning", action }, { timeout: 0 });
 }

@@ -1,6 +1,6 @@
 import { memo, type ReactNode, useState } from "react";
 import type { ChatMessage } from "../../../server-api/index.ts";
-import { ownWordsIn } from "../../common/kind-instructions.ts";
+import { personTextRange } from "../../common/kind-instructions.ts";
 import { MarkdownMessage, MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
 import { copyToClipboard } from "../foundation/clipboard.ts";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
@@ -161,7 +161,7 @@ function Asked({ row: { message, command }, controls }: EntryProps) {
 /** Shows only the text that the person typed. A button expands the context that was added for the agent. */
 function AskedText({ message: text, capsules, formats }: Pick<SaidMessage, "message" | "capsules" | "formats">) {
   const [whole, setWhole] = useState(false);
-  const [from, to] = whole ? [0, text.length] : ownWordsIn(text);
+  const [from, to] = whole ? [0, text.length] : personTextRange(text);
   const placed = <Mention extends { position: number }>(mentions?: Mention[]) =>
     from ? mentions?.map((mention) => ({ ...mention, position: mention.position - from })) : mentions;
   return (

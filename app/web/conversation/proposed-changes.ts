@@ -62,7 +62,7 @@ export function undoables(messages: readonly ChatMessage[]): ReadonlySet<number>
 }
 
 /** Returns the texts for a chat entry about changed app data; null if the entry accepted code. */
-export function entriesTold({ entries, undone }: Extract<ChatMessage, { type: "merge" }>) {
+export function dataChangeTexts({ entries, undone }: Extract<ChatMessage, { type: "merge" }>) {
   if (!entries) return null;
   const back = { label: "Bring them back", question: "Bring these entries back?", done: "These entries are back" };
   if (entries.setAside) return { told: `Other entries of “${entries.title}” are set aside`, ...back };

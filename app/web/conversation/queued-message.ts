@@ -27,9 +27,9 @@ export function storeQueued(keptAs: string, message: QueuedMessage | null) {
 }
 
 /** Runs `work` under a lock that all windows of the workspace share, so that only one window sends or cancels the queued message. */
-export const whileNobodySends = (keptAs: string, work: () => Promise<void> | void) => navigator.locks.request(key(keptAs), work);
+export const withSendLock = (keptAs: string, work: () => Promise<void> | void) => navigator.locks.request(key(keptAs), work);
 
 type Words = { message: string | SlashCommandRequest; capsules?: MessageCapsule[] | null };
 /** Returns the message text as the person sees it, with connection mentions as plain text. */
-export const wordsOf = ({ message, capsules }: Words) =>
+export const messageText = ({ message, capsules }: Words) =>
   typeof message === "string" ? mentionsToText(message, capsules) : message.args;

@@ -33,7 +33,7 @@ const isObservation = (entry: ChatMessage): entry is Observation =>
 
 type Work = { calls: AgentToolCall[]; observations: Observation[]; last: number };
 /** Returns the entry's tool calls and observations if the entry has no text; null otherwise. */
-function workOf(entry: ChatMessage): Work | null {
+function toolActivity(entry: ChatMessage): Work | null {
   if (isObservation(entry)) return { calls: [], observations: [entry], last: entry.sequence };
   if (isAnswer(entry) && isBlank(entry)) return { calls: entry.toolCalls ?? [], observations: [], last: entry.sequence };
   return null;
@@ -43,7 +43,7 @@ function workOf(entry: ChatMessage): Work | null {
 export const isRequest = ({ type }: ChatMessage) => type === "action" || type === "connectionRequest";
 
 /** The server saves an answer after the requests and changes that its tool calls made. Moves each answer before them. */
-function asRead(messages: readonly ChatMessage[]): ChatMessage[] {
+function moveAnswersBeforeRequests(messages: readonly ChatMessage[]): ChatMessage[] {
   const read: ChatMessage[] = [];
   let steps = 0;
   for (const entry of messages) {
@@ -67,7 +67,7 @@ export function buildTimeline(
   boundaries: readonly CompactionBoundary[],
   { outputOf, isProposed = () => false }: { outputOf?: OutputOf; isProposed?: (sequence: number) => boolean } = {},
 ): TimelineRow[] {
-  const messages = asRead(saved);
+  const messages = moveAnswersBeforeRequests(saved);
   const rows: TimelineRow[] = [];
   const asked = new Map<number, Command>();
   for (const [index, { to }] of boundaries.entries()) {
@@ -86,7 +86,7 @@ export function buildTimeline(
       const entry = messages[at]!;
       if (entry.type === "changes" && !(entry.author.type === "user" && isProposed(entry.sequence))) continue;
       if (boundaries.some(({ to }) => to === entry.sequence)) break;
-      const more = workOf(entry);
+      const more = toolActivity(entry);
       if (!more) break;
       work.calls.push(...more.calls);
       work.observations.push(...more.observations);
@@ -138,7 +138,7 @@ export function buildTimeline(
       continue;
     }
     if (entry.type === "message" && entry.author.type !== "user" && !isAnswer(entry)) continue;
-    const work = workOf(entry);
+    const work = toolActivity(entry);
     if (work) {
       const all = { ...work, calls: [...work.calls] };
       at = fold(all, at);

@@ -18,7 +18,7 @@ import {
 import type { StreamingToolCall } from "./chat-store.ts";
 
 type Input = Record<string, unknown>;
-type Wording = {
+type ToolLabels = {
   done: string;
   target?: (input: Input) => string | undefined;
   /** Description that the agent wrote for the finished call. */
@@ -36,8 +36,8 @@ const text = (value: unknown) => (typeof value === "string" && value ? value : u
 const field = (name: string) => (input: Input) => text(input[name]);
 const times = (number: number, words: string) => (number === 1 ? words : `${words} ${number} times`);
 const short = (value: string | undefined) => (value && value.length > 60 ? `${value.slice(0, 57)}…` : value);
-const LATER = "Using tool";
-const INCOMPLETE: Wording["failed"] = ["Couldn't complete", "step"];
+const DEFAULT_LABEL = "Using tool";
+const INCOMPLETE: ToolLabels["failed"] = ["Couldn't complete", "step"];
 
 function host({ url }: Input) {
   const address = text(url);
@@ -48,9 +48,9 @@ const appOf = ({ brimlo }: Input) => (/^\d+$/.test(String(brimlo)) ? undefined :
 function boundTo({ brimlo, name, source }: Input) {
   return [appOf({ brimlo }), text(name) ?? text(source)].filter(Boolean).join(".") || undefined;
 }
-const same = (words: string): Wording["doing"] => [LATER, words, () => words];
+const same = (words: string): ToolLabels["doing"] => [DEFAULT_LABEL, words, () => words];
 
-const WORDINGS: Record<string, Wording> = {
+const TOOL_LABELS: Record<string, ToolLabels> = {
   readFile: {
     done: "Read",
     target: ({ filename, attached }) => text(filename) ?? text(attached),
@@ -180,13 +180,13 @@ const WORDINGS: Record<string, Wording> = {
     target: field("text"),
     failed: INCOMPLETE,
     many: (n) => `Saved ${pluralize(n, "memory", "memories")}`,
-    doing: [LATER, "Saving a memory", (n) => `Saving ${n} memories`],
+    doing: [DEFAULT_LABEL, "Saving a memory", (n) => `Saving ${n} memories`],
   },
   forgetMemory: {
     done: "Forgot a memory",
     failed: INCOMPLETE,
     many: (n) => `Forgot ${pluralize(n, "memory", "memories")}`,
-    doing: [LATER, "Forgetting a memory", (n) => `Forgetting ${n} memories`],
+    doing: [DEFAULT_LABEL, "Forgetting a memory", (n) => `Forgetting ${n} memories`],
   },
   suggestNext: {
     done: "Suggested next steps",
@@ -207,35 +207,35 @@ const WORDINGS: Record<string, Wording> = {
     target: field("vendorId"),
     failed: INCOMPLETE,
     many: (n) => (n === 1 ? "Requested a connection" : `Requested ${n} connections`),
-    doing: [LATER, "Requesting a connection", (n) => `Requesting ${n} connections`],
+    doing: [DEFAULT_LABEL, "Requesting a connection", (n) => `Requesting ${n} connections`],
   },
   generateImage: {
     done: "Generated an image",
     target: field("prompt"),
     failed: INCOMPLETE,
     many: (n) => `Generated ${pluralize(n, "image")}`,
-    doing: [LATER, "Generating an image", (n) => `Generating ${n} images`],
+    doing: [DEFAULT_LABEL, "Generating an image", (n) => `Generating ${n} images`],
   },
   drawDiagram: {
     done: "Drew a diagram",
     target: field("title"),
     failed: INCOMPLETE,
     many: (n) => `Drew ${pluralize(n, "diagram")}`,
-    doing: [LATER, "Drawing a diagram", (n) => `Drawing ${n} diagrams`],
+    doing: [DEFAULT_LABEL, "Drawing a diagram", (n) => `Drawing ${n} diagrams`],
   },
   findImage: {
     done: "Found a photo",
     target: field("query"),
     failed: INCOMPLETE,
     many: (n) => `Found ${pluralize(n, "photo")}`,
-    doing: [LATER, "Finding a photo", (n) => `Finding ${n} photos`],
+    doing: [DEFAULT_LABEL, "Finding a photo", (n) => `Finding ${n} photos`],
   },
   getUiPattern: {
     done: "Read a UI pattern",
     target: field("section"),
     failed: INCOMPLETE,
     many: (n) => `Read ${pluralize(n, "UI pattern")}`,
-    doing: [LATER, "Reading a UI pattern", (n) => `Reading ${n} UI patterns`],
+    doing: [DEFAULT_LABEL, "Reading a UI pattern", (n) => `Reading ${n} UI patterns`],
   },
   verifyApp: {
     done: "Checked the app",
@@ -248,16 +248,16 @@ const WORDINGS: Record<string, Wording> = {
 /** Returns the tool name for the label. `writeFile` without content deletes the file, which only the call's output shows. */
 const toolOf = ({ toolName, output }: AgentToolCall) =>
   toolName === "writeFile" && typeof output === "string" && output.startsWith("Deleted ") ? "deleteFile" : toolName;
-const wordingOf = (tool: string): Wording =>
-  Object.hasOwn(WORDINGS, tool)
-    ? WORDINGS[tool]!
-    : { done: tool, failed: INCOMPLETE, many: () => tool, doing: [LATER, tool, () => tool] };
+const labelsOfTool = (tool: string): ToolLabels =>
+  Object.hasOwn(TOOL_LABELS, tool)
+    ? TOOL_LABELS[tool]!
+    : { done: tool, failed: INCOMPLETE, many: () => tool, doing: [DEFAULT_LABEL, tool, () => tool] };
 
 /** Returns the output format of the app that a call created. */
 export type OutputOf = (call: AgentToolCall) => OutputKind | undefined;
 
 export function describeToolCall(call: AgentToolCall, outputOf?: OutputOf): { verb?: string; target?: string } {
-  const wording = wordingOf(toolOf(call));
+  const wording = labelsOfTool(toolOf(call));
   const kind = call.toolName === "createBrimlo" ? outputOf?.(call) : undefined;
   const own = call.error ? undefined : wording.own?.(call.input);
   if (own) return { target: own };
@@ -265,11 +265,11 @@ export function describeToolCall(call: AgentToolCall, outputOf?: OutputOf): { ve
   return { verb, target: wording.target?.(call.input) };
 }
 export function toolIcon(tool: string | undefined, output?: OutputKind): Icon {
-  return output ? outputFormatIcon(output.icon) : (wordingOf(tool ?? "").icon ?? CircleHelp);
+  return output ? outputFormatIcon(output.icon) : (labelsOfTool(tool ?? "").icon ?? CircleHelp);
 }
 
 function failurePhrase(tool: string, number: number): string {
-  const [verb, unit, units] = wordingOf(tool).failed;
+  const [verb, unit, units] = labelsOfTool(tool).failed;
   if (tool === "executeCode") return times(number, verb);
   return unit ? `${verb} ${pluralize(number, unit, units)}` : verb;
 }
@@ -277,7 +277,7 @@ function toolPhrase(tool: string, calls: readonly AgentToolCall[]): string {
   const mine = calls.filter((call) => toolOf(call) === tool);
   const failed = mine.filter(({ error }) => error).length;
   if (failed === mine.length) return failurePhrase(tool, failed);
-  return wordingOf(tool).many(mine.length - failed) + (failed ? ` · ${failed} failed` : "");
+  return labelsOfTool(tool).many(mine.length - failed) + (failed ? ` · ${failed} failed` : "");
 }
 const join = (pieces: readonly string[]) =>
   pieces.map((piece, index) => (index ? piece.charAt(0).toLowerCase() + piece.slice(1) : piece)).join(", ");
@@ -333,16 +333,16 @@ export function streamingLabel(calls: readonly StreamingToolCall[]): { label: st
   const tools = distinct(calls.map(({ toolName }) => toolName));
   const targets = distinct(calls.map(({ target }) => target));
   const [tool] = tools;
-  if (!tool) return { label: LATER, details: [] };
+  if (!tool) return { label: DEFAULT_LABEL, details: [] };
   if (tools.length > 1) {
     const many = (name: string) => {
       const number = calls.filter(({ toolName }) => toolName === name).length;
-      const [alone, , several] = wordingOf(name).doing;
+      const [alone, , several] = labelsOfTool(name).doing;
       return number > 1 ? several(number) : alone;
     };
     return { label: join(tools.map(many)), details: targets };
   }
-  const [alone, verb, several] = wordingOf(tool).doing;
+  const [alone, verb, several] = labelsOfTool(tool).doing;
   if (targets.length === 1) return { label: `${verb} ${targets[0]}`, details: [] };
   return calls.length === 1 ? { label: alone, details: [] } : { label: several(calls.length), details: targets };
 }

@@ -6,8 +6,8 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { type Objections, objectionsIn } from "../foundation/session/server-errors.ts";
 import { addToast } from "../ui/index.ts";
 import type { Chat, DraftEntry } from "./chat-store.ts";
-import { askBeforeLoss } from "./confirm-data-loss.ts";
-import { acceptPoint, discardables, entriesTold, proposedChanges, undoables } from "./proposed-changes.ts";
+import { confirmDataLoss } from "./confirm-data-loss.ts";
+import { acceptPoint, dataChangeTexts, discardables, proposedChanges, undoables } from "./proposed-changes.ts";
 
 const ACCEPTING = { done: "Changes accepted", log: "Failed to accept changes", toast: "Failed to accept changes" };
 
@@ -131,7 +131,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
     discardAll: (agreed: AcceptedLoss) =>
       attempt(
         () =>
-          askBeforeLoss(
+          confirmDataLoss(
             DISCARDING,
             async (known) => {
               await overseer.revertChanges(chatId!, 0, known);
@@ -146,7 +146,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
         },
       ),
     discardFrom: (sequence: number) =>
-      void attempt(() => askBeforeLoss(DISCARDING, (agreed) => overseer.revertChanges(chatId!, sequence, agreed)), {
+      void attempt(() => confirmDataLoss(DISCARDING, (agreed) => overseer.revertChanges(chatId!, sequence, agreed)), {
         done: "Draft rewound",
         log: "Failed to rewind draft",
         toast: "Failed to rewind draft",
@@ -158,7 +158,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
         toast: "Failed to save changes",
       }),
     discardDraft: () =>
-      void attempt(() => askBeforeLoss(DISCARDING, (agreed) => overseer.discardChatDraftChanges(chatId!, agreed)), {
+      void attempt(() => confirmDataLoss(DISCARDING, (agreed) => overseer.discardChatDraftChanges(chatId!, agreed)), {
         done: "Changes discarded",
         log: "Failed to discard changes",
         toast: "Failed to discard changes",
@@ -170,10 +170,10 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
       undoing.current = true;
       try {
         const restore = (agreed: AcceptedLoss) => overseer.restoreCode(entry.version - 1, entry.version, agreed);
-        const entries = entriesTold(entry);
+        const entries = dataChangeTexts(entry);
         const question = entries && { title: entries.question, confirmLabel: entries.label, comesBack: true };
         if (question) {
-          if (await askBeforeLoss(question, restore)) addToast({ title: entries.done, variant: "success" });
+          if (await confirmDataLoss(question, restore)) addToast({ title: entries.done, variant: "success" });
           return;
         }
         await restore({ acceptLoss: true });

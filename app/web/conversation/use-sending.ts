@@ -22,10 +22,10 @@ import { useVendorBranding } from "../foundation/vendors.ts";
 import { useStudio } from "../studio/studio-context.tsx";
 import { addToast } from "../ui/index.ts";
 import { fileOf } from "./attachments.ts";
-import { bringBack, fillBox, putBack, takeUp } from "./chat-drafts.ts";
+import { fillBox, prependToDraft, restoreStash, restoreStashedDraft } from "./chat-drafts.ts";
 import type { ChatStore } from "./chat-store.ts";
-import { askBeforeLoss } from "./confirm-data-loss.ts";
-import { loadQueued, type QueuedMessage, storeQueued, whileNobodySends, wordsOf } from "./queued-message.ts";
+import { confirmDataLoss } from "./confirm-data-loss.ts";
+import { loadQueued, messageText, type QueuedMessage, storeQueued, withSendLock } from "./queued-message.ts";
 
 const fail = (title: string, description?: string | null) => {
   addToast({ title, variant: "error", ...(description ? { description } : {}) });
@@ -40,7 +40,7 @@ async function hasArrived(overseer: WorkspaceStub, queued: QueuedMessage): Promi
   return messages.some((entry) => {
     if (entry.sequence <= queued.after || entry.author.type !== "user") return false;
     if (entry.type === "slashCommand") return typeof queued.message !== "string" && entry.request.args === queued.message.args;
-    return entry.type === "message" && wordsOf(entry).trim() === wordsOf(queued).trim();
+    return entry.type === "message" && messageText(entry).trim() === messageText(queued).trim();
   });
 }
 
@@ -69,7 +69,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
   useEffect(
     () => () => {
       setEditing(null);
-      bringBack(box);
+      restoreStash(box);
     },
     [box],
   );
@@ -96,7 +96,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
   const branding = useVendorBranding(useMaybeAuthenticatedApi()?.authenticatedApi);
   function giveBack({ message, capsules, attachments }: QueuedMessage) {
     queue(null);
-    putBack(box, typeof message === "string" ? draftOf(message, capsules, branding) : { text: message.args, tokens: [] });
+    prependToDraft(box, typeof message === "string" ? draftOf(message, capsules, branding) : { text: message.args, tokens: [] });
     if (attachments) addToast({ title: "Attach the files again", description: "Only your words are back in the box." });
   }
 
@@ -105,7 +105,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
   useEffect(() => {
     if (!queued || connectionLost || overseer === writtenOn.current) return;
     let over = false;
-    void whileNobodySends(keptAs, async () => {
+    void withSendLock(keptAs, async () => {
       if (over) return;
       // Another window may have sent, cancelled or replaced the queued message.
       const waiting = loadQueued(keptAs);
@@ -140,7 +140,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
 
   async function send(outgoing: Outgoing) {
     await deliver(outgoing, editing);
-    bringBack(box);
+    restoreStash(box);
   }
 
   const saying = useRef<string | null>(null);
@@ -168,7 +168,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       throw new Error(title);
     };
     /** The queue is stored unencrypted on this computer, so messages that may contain secrets are never queued. */
-    const canWait = canPersistDraft(wordsOf({ message }));
+    const canWait = canPersistDraft(messageText({ message }));
     // All windows of the workspace share one queued message.
     const isFree = () => loadQueued(keptAs) === null;
     const wait = (id: number) => {
@@ -205,7 +205,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
         rewinding = true;
         if (box.laidAside) box.laidAside.earlier = null;
         const question = { title: "Replace this message?", confirmLabel: "Replace" };
-        told = !(await askBeforeLoss(question, (agreed) => overseer.rewindChat(chatId, replaced, agreed)));
+        told = !(await confirmDataLoss(question, (agreed) => overseer.rewindChat(chatId, replaced, agreed)));
         if (told) throw new Error("The person keeps what would go.");
         rewinding = false;
         setEditing(null);
@@ -253,14 +253,14 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     cancelQueued() {
       setQueued(null);
       // Wait for the lock if the message is being sent. Afterwards it is either in the chat or back in the box, never both.
-      void whileNobodySends(keptAs, () => {
+      void withSendLock(keptAs, () => {
         const waiting = loadQueued(keptAs);
         if (waiting) giveBack(waiting);
       });
     },
     async edit(entry: Extract<ChatMessage, { type: "message" }>) {
       if (box.get().sending) return;
-      const files = [...takeUp(box), ...box.tray.get().map(({ source }) => source)];
+      const files = [...restoreStashedDraft(box), ...box.tray.get().map(({ source }) => source)];
       const draft = draftOf(entry.message, entry.capsules, branding);
       const earlier = { text: draft.text, files: entry.attachments?.length ?? 0 };
       const laidAside = { draft: box.get().draft, files, earlier };
@@ -280,7 +280,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     cancelEditing() {
       setEditing(null);
       fillBox(box, EMPTY_DRAFT);
-      bringBack(box);
+      restoreStash(box);
     },
     regenerate: (known: AcceptedLoss = {}) =>
       answerAgain((workspace, id) => {
@@ -290,7 +290,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
           workspace.rewindChat(id, from, agreed).then(undefined, (error: unknown) => {
             if (!isMissingMethodError(error)) throw error;
           });
-        return askBeforeLoss({ title: "Answer again?", confirmLabel: "Answer again" }, rewind, known);
+        return confirmDataLoss({ title: "Answer again?", confirmLabel: "Answer again" }, rewind, known);
       }, "Failed to regenerate response"),
     retry: () => answerAgain(() => true, "Failed to retry agent"),
     async stop() {

@@ -13,7 +13,7 @@ export class LocalEngineError extends Error {
 }
 
 /** A permission request or question that is no longer open. */
-export class AnsweredBefore extends LocalEngineError {
+export class AlreadyAnsweredError extends LocalEngineError {
   constructor(answer?: unknown) {
     const outcome = answer === "allowed" || answer === "denied" ? `: ${answer}` : "";
     super(`This was already answered in another window${outcome}.`);
@@ -73,7 +73,7 @@ export async function callLocalEngine(
   if (answer.reason) throw new LocalEngineError("The coding engine on this computer is not running.");
   // Only a missing session means that the task was deleted, not a missing message part.
   if (answer.status === 404 && /^\/session\/(?!.*\/part\/)/.test(path)) throw new LocalEngineError(TASK_DELETED);
-  if (answer.status === 404 && /^\/(permission|question)\//.test(path)) throw new AnsweredBefore(answer.data);
+  if (answer.status === 404 && /^\/(permission|question)\//.test(path)) throw new AlreadyAnsweredError(answer.data);
   throw new LocalEngineError(
     answer.status === 413
       ? "The message is too large for the coding engine. Attach the long text as a file instead, or split it into shorter messages."

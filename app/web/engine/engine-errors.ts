@@ -7,19 +7,19 @@ import { formatSessionStorageError } from "../../common/session-storage-error.ts
 
 const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
 /** Unwraps the message of an error that was serialized as JSON, up to three levels deep. */
-function plain(text: string, depth = 3): string {
+function unwrapMessage(text: string, depth = 3): string {
   if (!text.startsWith("{") || !depth) return text;
   try {
     const inner: unknown = JSON.parse(text);
     if (!isRecord(inner)) return "";
-    return plain(trimmed(isRecord(inner.error) ? inner.error.message : inner.error) || trimmed(inner.message), depth - 1);
+    return unwrapMessage(trimmed(isRecord(inner.error) ? inner.error.message : inner.error) || trimmed(inner.message), depth - 1);
   } catch {
     return "";
   }
 }
 /** Removes the stack trace. */
 const withoutStack = (text: string) => text.replace(/\n\s+at \S[\s\S]*$/, "");
-const saysNothing = (text: string) => !text || /^(error|unknown(error)?)$/i.test(text);
+const isUninformative = (text: string) => !text || /^(error|unknown(error)?)$/i.test(text);
 
 /** The provider's error message in a JSON response body; empty if there is none. */
 function providerMessage(body: unknown): string {
@@ -42,7 +42,7 @@ export function engineErrorText(error: unknown): string | null {
   if (storage) return storage;
   const data = isRecord(error.data) ? error.data : {};
   const status = typeof data.statusCode === "number" ? data.statusCode : 0;
-  const message = plain(providerMessage(data.responseBody) || withoutStack(trimmed(data.message)));
+  const message = unwrapMessage(providerMessage(data.responseBody) || withoutStack(trimmed(data.message)));
   if (message.includes(REPEATED))
     return "Velmo took the same step again and again, so this ended here. Say what it should do instead, or press Try again.";
   if (status === 401 || status === 403) {
@@ -56,7 +56,7 @@ export function engineErrorText(error: unknown): string | null {
   }
   if (status === 429) return "The model service is busy right now. Wait a moment, then press Try again.";
   if (status >= 500) return `The model service had a problem (status ${status}). Press Try again in a moment.`;
-  if (!saysNothing(message)) return message;
+  if (!isUninformative(message)) return message;
   const name = trimmed(error.name);
   if (!name || /^unknown(error)?$/i.test(name)) {
     return "The model did not answer: the connection to Velmo was cut or timed out. Press Try again.";
@@ -72,7 +72,7 @@ export function retryText({ attempt, message, next }: { attempt?: number; messag
   const when = next
     ? ` at ${new Date(next).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit", second: "2-digit" })}`
     : "";
-  const why = plain(trimmed(message));
+  const why = unwrapMessage(trimmed(message));
   return `${attempt ? `attempt ${attempt + 1}${when}` : ""}${attempt && why ? ". " : ""}${why}`;
 }
 

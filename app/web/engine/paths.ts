@@ -8,7 +8,7 @@ export const samePath = (a: string | null | undefined, b: string | null | undefi
   Boolean(a && b) && plain(a!) === plain(b!);
 
 /** Whether a path is inside a folder, at any depth. */
-export function liesIn(path: string, folder: string): boolean {
+export function isInFolder(path: string, folder: string): boolean {
   const { length } = plain(folder);
   return samePath(path.slice(0, length), folder) && /^[\\/]./.test(path.slice(length));
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { StudioEvent } from "../../bridge/engine-events.ts";
 import type { QuestionCard, QuestionEvent } from "../../bridge/records.ts";
-import { createTaskMarks } from "./task-badges.ts";
+import { createTaskBadges } from "./task-badges.ts";
 
 test("a task's badge follows the events of its turn, and includes requests of subagents", () => {
   let tell = (_event: StudioEvent) => {};
@@ -14,7 +14,7 @@ test("a task's badge follows the events of its turn, and includes requests of su
   };
   let seen = "";
   const news: string[] = [];
-  const marks = createTaskMarks({
+  const marks = createTaskBadges({
     bridge,
     isSeen: (id) => id === seen,
     onChange: () => {},
@@ -40,7 +40,7 @@ test("a task's badge follows the events of its turn, and includes requests of su
 test("a question of the shell, as about a server, marks only the task that it belongs to", () => {
   let tell = (_event: StudioEvent) => {};
   let ask = (_event: QuestionEvent) => {};
-  const marks = createTaskMarks({
+  const marks = createTaskBadges({
     bridge: {
       call: async () => ({ ok: true, status: 200, data: {} }),
       onEvent(listener) {
@@ -82,7 +82,7 @@ test("after a reload, open requests of subagents are found again", async () => {
     "/session/ses_helper": { id: "ses_helper", parentID: "ses_1" },
     "/session/ses_1": { id: "ses_1" },
   };
-  const marks = createTaskMarks({
+  const marks = createTaskBadges({
     bridge: { call: async (_method, path) => ({ ok: true, status: 200, data: answers[path] }), onEvent: () => () => {} },
     isSeen: () => false,
     onChange: () => {},

@@ -16,8 +16,8 @@ import { readLocalTasks } from "./task-list.ts";
 
 /** "failed" also covers tasks that were interrupted when the engine ended. */
 export type TaskBadge = "working" | "asks" | "failed" | "new";
-type KeptMark = Exclude<TaskBadge, "asks">;
-export const MARK_WORDS: Record<TaskBadge, string> = {
+type StoredBadge = Exclude<TaskBadge, "asks">;
+export const BADGE_LABELS: Record<TaskBadge, string> = {
   working: "Working",
   asks: "Needs you",
   failed: "Needs you",
@@ -25,12 +25,12 @@ export const MARK_WORDS: Record<TaskBadge, string> = {
 };
 
 const KEY = "velmo:local-task-marks";
-const KEPT: readonly unknown[] = ["working", "failed", "new"] satisfies KeptMark[];
+const KEPT: readonly unknown[] = ["working", "failed", "new"] satisfies StoredBadge[];
 
-function readKept(): Map<string, KeptMark> {
+function readStoredBadges(): Map<string, StoredBadge> {
   const stored = localStore.read(KEY);
   return new Map(
-    Object.entries(isRecord(stored) ? stored : {}).filter(([, mark]) => KEPT.includes(mark)) as [string, KeptMark][],
+    Object.entries(isRecord(stored) ? stored : {}).filter(([, mark]) => KEPT.includes(mark)) as [string, StoredBadge][],
   );
 }
 
@@ -45,14 +45,14 @@ type Collaborators = {
   onNews: (id: string, mark: TaskBadge) => void;
 };
 
-export function createTaskMarks({ bridge, onQuestion, isSeen, onChange, onNews }: Collaborators) {
-  const kept = readKept();
+export function createTaskBadges({ bridge, onQuestion, isSeen, onChange, onNews }: Collaborators) {
+  const kept = readStoredBadges();
   /** Open permission requests and questions of the engine: request id to task id. */
   const asking = new Map<string, string>();
   /** The same for questions of the shell, which outlive the engine. */
   const askedByShell = new Map<string, string>();
 
-  function keep(id: string, mark: KeptMark | null) {
+  function keep(id: string, mark: StoredBadge | null) {
     if ((kept.get(id) ?? null) === mark) return;
     if (mark) kept.set(id, mark);
     else kept.delete(id);
@@ -118,7 +118,7 @@ export function createTaskMarks({ bridge, onQuestion, isSeen, onChange, onNews }
   }
 
   /** After a page reload: checks which tasks that were working are still running. */
-  async function compare() {
+  async function markInterruptedTasks() {
     const working = new Set([...kept].flatMap(([id, mark]) => (mark === "working" ? id : [])));
     const folders = new Set(readLocalTasks().flatMap(({ id, directory }) => (working.has(id) ? directory : [])));
     const busy = new Set<string>();
@@ -139,7 +139,7 @@ export function createTaskMarks({ bridge, onQuestion, isSeen, onChange, onNews }
     for (const id of working) if (!busy.has(id) && kept.get(id) === "working") keep(id, "failed");
   }
   const areWorking = () => [...kept.values()].includes("working");
-  if (areWorking()) void compare();
+  if (areWorking()) void markInterruptedTasks();
 
   return {
     areWorking,
@@ -154,7 +154,7 @@ export function createTaskMarks({ bridge, onQuestion, isSeen, onChange, onNews }
   };
 }
 
-let marks: ReturnType<typeof createTaskMarks> | null = null;
+let taskBadges: ReturnType<typeof createTaskBadges> | null = null;
 const changes = createListeners();
 let version = 0;
 
@@ -162,10 +162,10 @@ const isSeen = (id: string) =>
   location.pathname === `/local/${id}` && document.visibilityState === "visible" && document.hasFocus();
 
 /** Starts on first use and stays active until the page is unloaded: badges also change while no list is on screen. */
-function followMarks() {
+function startTaskBadges() {
   const bridge = getLocalBridge();
-  if (marks || !bridge) return marks;
-  marks = createTaskMarks({
+  if (taskBadges || !bridge) return taskBadges;
+  taskBadges = createTaskBadges({
     bridge,
     onQuestion: getDesktopBridge()?.remote?.onQuestion,
     isSeen,
@@ -175,28 +175,28 @@ function followMarks() {
     },
     onNews(id, mark) {
       const title = readLocalTasks().find((task) => task.id === id)?.title;
-      announce(`${MARK_WORDS[mark]}: ${localTaskTitle(title)}`);
+      announce(`${BADGE_LABELS[mark]}: ${localTaskTitle(title)}`);
     },
   });
   const look = () => {
     const id = /^\/local\/([^/]+)$/.exec(location.pathname)?.[1];
-    if (id && isSeen(id)) marks?.seen(id);
+    if (id && isSeen(id)) taskBadges?.seen(id);
   };
   window.addEventListener("focus", look);
   document.addEventListener("visibilitychange", look);
-  return marks;
+  return taskBadges;
 }
 
 const subscribe = (listener: () => void) => {
-  followMarks();
+  startTaskBadges();
   return changes.subscribe(listener);
 };
 
 export function useTaskBadges(): (id: string) => TaskBadge | null {
   useSyncExternalStore(subscribe, () => version);
-  return (id) => marks?.markOf(id) ?? null;
+  return (id) => taskBadges?.markOf(id) ?? null;
 }
 /** Whether any local task is working. */
-export const areTasksWorking = () => followMarks()?.areWorking() ?? false;
+export const areTasksWorking = () => startTaskBadges()?.areWorking() ?? false;
 /** Call this when a task comes on screen. */
-export const noteTaskSeen = (id: string) => followMarks()?.seen(id);
+export const noteTaskSeen = (id: string) => startTaskBadges()?.seen(id);

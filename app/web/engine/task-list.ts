@@ -95,12 +95,12 @@ export async function deleteLocalTask({ id, directory }: LocalTask) {
 }
 
 /** False for a session whose first message was never sent. Its text is restored on the home page. */
-const wasBegun = ({ title, time }: LocalTask) => localTaskTitle(title) !== "New task" || time?.updated !== time?.created;
+const hasFirstMessage = ({ title, time }: LocalTask) => localTaskTitle(title) !== "New task" || time?.updated !== time?.created;
 
 const readListed = (): ListedTask[] => {
   const pins = readLocalTaskPins();
   return readLocalTasks()
-    .filter(wasBegun)
+    .filter(hasFirstMessage)
     .map((task) => ({ ...task, pinned: pins.has(task.id) }));
 };
 
@@ -115,7 +115,7 @@ export function useLocalTaskList(): readonly ListedTask[] {
 }
 
 /** Restores the list from the engine if browser storage lost it, as on a full disk. */
-const lostTasks = defineQuery(
+const taskListRecovery = defineQuery(
   async (bridge: LocalBridge) => {
     if (localStore.get(TASKS_KEY) !== null || !(await bridge.workspace.get()).recent.length) return;
     await ensureLocalEngine(bridge);
@@ -126,9 +126,9 @@ const lostTasks = defineQuery(
 );
 
 /** Why the task list couldn't be restored, and a function to try again. */
-export function useLostTasks() {
+export function useTaskListRecovery() {
   const bridge = getLocalBridge();
-  const { failed, error, loading, reload } = useQuery(lostTasks, bridge);
+  const { failed, error, loading, reload } = useQuery(taskListRecovery, bridge);
   return { problem: failed ? localEngineErrorText(error) : null, loading: bridge !== null && loading, reload };
 }
 
@@ -141,21 +141,21 @@ const tasksIn = (sessions: readonly unknown[]): LocalTask[] =>
       .map(({ id, title, directory, time }) => ({ id, title, directory, time })),
   );
 
-const everyTask = defineQuery(
+const allTasks = defineQuery(
   async (bridge: LocalBridge) => {
     // If the stored list isn't full, the engine has no further tasks: don't start it.
     if (readLocalTasks().length < MAX_LOCAL_TASKS) return [];
     await ensureLocalEngine(bridge);
     const sessions = await callLocalEngine(bridge, "GET", "/experimental/session", { roots: true, limit: 100_000 });
-    return tasksIn(Array.isArray(sessions) ? sessions : []).filter(wasBegun);
+    return tasksIn(Array.isArray(sessions) ? sessions : []).filter(hasFirstMessage);
   },
   { what: "the tasks on this computer", freshFor: 0 },
 );
 
 /** All tasks for a search, also those too old for the stored list. They are loaded while `searching`. */
-export function useEveryLocalTask(searching: boolean): { tasks: readonly LocalTask[]; loading: boolean } {
+export function useAllLocalTasks(searching: boolean): { tasks: readonly LocalTask[]; loading: boolean } {
   const bridge = searching ? getLocalBridge() : null;
-  const { value: every = [], loading } = useQuery(everyTask, bridge);
+  const { value: every = [], loading } = useQuery(allTasks, bridge);
   const listed = useLocalTaskList();
   return {
     tasks: [...new Map([...every, ...listed].map((task) => [task.id, task])).values()],

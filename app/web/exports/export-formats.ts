@@ -162,20 +162,20 @@ export function exportItemsFor(output: OutputKind | null | undefined, title: str
   ];
 }
 
-const PATIENCE = 60_000;
+const READ_TIMEOUT_MS = 60_000;
 const streamOf = (bytes: Uint8Array) => new Blob([bytes as Uint8Array<ArrayBuffer>]).stream();
-const wordsOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** Calls a method of the app's server object and returns its result. */
 async function readFrom(brimlo: App, method: string, chatId?: number | null): Promise<unknown> {
   const connection = (await brimlo.connectToBrimlo(chatId)) as unknown as BrimloConnection & Disposable;
   try {
     // Timeout of one minute: a call that never ends would block all other exports.
-    const answer = await withTimeout((async () => ({ content: await connection[method]!() }))(), PATIENCE);
+    const answer = await withTimeout((async () => ({ content: await connection[method]!() }))(), READ_TIMEOUT_MS);
     if (!answer) throw new Error("It didn’t answer within a minute.");
     return answer.content;
   } catch (cause) {
-    throw new Error(`This app could not be read for export: ${wordsOf(cause)}`, { cause });
+    throw new Error(`This app could not be read for export: ${errorText(cause)}`, { cause });
   } finally {
     connection[Symbol.dispose]();
   }
@@ -200,7 +200,7 @@ function connectionExport(method: string): ExportItem["start"] {
 }
 
 export function exportFailureToast({ id, label }: ExportItem, error: unknown): { title: string; description: string } {
-  const description = wordsOf(error);
+  const description = errorText(error);
   if (error instanceof FileWriteError) return { title: `Could not save the ${label} file`, description };
   if (id === "mp4" && /nothing to record/i.test(description)) return { title: "This app has no video to export", description };
   return { title: `Could not export ${label}`, description };

@@ -1,7 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { useState } from "react";
 import type { Brimlo, OutputKind } from "../../../server-api/index.ts";
-import { appFileName, saveGeneratedFile, tellOfSaved } from "../foundation/file-transfers.ts";
+import { appFileName, notifySaved, saveGeneratedFile } from "../foundation/file-transfers.ts";
 import { addToast, Download, IconButton, Menu, MenuItem } from "../ui/index.ts";
 import { type ExportItem, exportFailureToast, exportItemsFor, formatFileSize } from "./export-formats.ts";
 
@@ -34,7 +34,7 @@ export function ExportMenu({ brimlo, brimloTitle, chatId, disabled, output }: Pr
       });
       if (!file.saved) return;
       const size = formatFileSize(file.size);
-      tellOfSaved(file, file.path ? `${size} · ${file.path}` : size);
+      notifySaved(file, file.path ? `${size} · ${file.path}` : size);
     } catch (error) {
       console.error(`Failed to export app as ${item.label}:`, error);
       addToast({ ...exportFailureToast(item, error), variant: "error" });

@@ -40,7 +40,7 @@ function* piecesOf(data: ZipEntry["data"]): Generator<Uint8Array> {
  * Returns a function for long computations that should be awaited often. It yields to the event loop if the last yield was more than 12 ms
  * ago, so that the page stays responsive.
  */
-export function createPauses(): () => Promise<void> | undefined {
+export function createYield(): () => Promise<void> | undefined {
   let begun = performance.now();
   return () => {
     if (performance.now() - begun < LONGEST_TURN_MS) return;
@@ -54,7 +54,7 @@ export function createPauses(): () => Promise<void> | undefined {
 }
 
 /** Returns the stored content: deflated if that is smaller. */
-async function pack(data: ZipEntry["data"], compress: boolean, pause: ReturnType<typeof createPauses>) {
+async function pack(data: ZipEntry["data"], compress: boolean, pause: ReturnType<typeof createYield>) {
   const plain: Uint8Array[] = [];
   let crc = 0;
   const stream = compress ? new CompressionStream("deflate-raw") : null;
@@ -91,7 +91,7 @@ export async function buildZip(entries: readonly ZipEntry[], { compress = true }
   const chunks: Uint8Array[] = [];
   const directory: Uint8Array[] = [];
   const names = new Set<string>();
-  const pause = createPauses();
+  const pause = createYield();
   let offset = 0;
   const add = (...parts: Uint8Array[]) => {
     for (const part of parts) {

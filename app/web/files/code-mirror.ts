@@ -5,7 +5,7 @@ import { EditorView, highlightSpecialChars, keymap, lineNumbers } from "@codemir
 import { baseName } from "../engine/paths.ts";
 import { editorKeys, editorLook } from "./editor-theme.ts";
 import { languageForFileName } from "./languages.ts";
-import { keepLineEnds, lineEndOf } from "./line-endings.ts";
+import { lineEndOf, restoreLineEndings } from "./line-endings.ts";
 
 /** Undo history of closed editors, by path. */
 export type EditorMemory = Map<string, unknown>;
@@ -44,7 +44,7 @@ export function createEditor({ parent, path, text, memory, onChange, onSave }: O
     EditorView.contentAttributes.of({ "aria-label": path }),
     EditorView.updateListener.of((update) => {
       if (!update.docChanged) return;
-      current = keepLineEnds(current, update.state.sliceDoc(), lineEnd);
+      current = restoreLineEndings(current, update.state.sliceDoc(), lineEnd);
       onChange(current);
     }),
   ];

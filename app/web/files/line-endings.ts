@@ -7,7 +7,7 @@ export const lineEndOf = (text: string): string => text.match(/\r\n?|\n/)?.[0] ?
  * Restores the original line endings after editing, because editors only use "\n". `before` is the text before the change and `edited` the
  * text after it. Existing lines keep their line ending, and new lines get `usual`.
  */
-export function keepLineEnds(before: string, edited: string, usual: string): string {
+export function restoreLineEndings(before: string, edited: string, usual: string): string {
   if (usual === "\n" && !before.includes("\r")) return edited;
   const ends = before.match(LINE_END) ?? [];
   if (ends.every((end) => end === usual)) return edited.replaceAll("\n", usual);

@@ -10,13 +10,13 @@ const KEEP_AFTER = 100;
 
 const settled = { status: "ok", saving: false, message: null } as const;
 /** Loads stored edits together with the file versions on which they are based, so that later changes on disk are detected. */
-async function keptEdits(folder: string, bridge: FilesBridge | null): Promise<OpenFiles> {
+async function loadStoredEdits(folder: string, bridge: FilesBridge | null): Promise<OpenFiles> {
   const answer = await bridge?.drafts?.(folder).catch(() => null);
   const files = answer?.ok ? answer.drafts.map((draft) => ({ ...draft, ...settled })) : [];
-  return files.length ? { files, active: files.at(-1)!.path } : earlierEdits(folder);
+  return files.length ? { files, active: files.at(-1)!.path } : loadLegacyEdits(folder);
 }
 /** Loads edits from localStorage, where earlier versions stored them. */
-function earlierEdits(folder: string): OpenFiles {
+function loadLegacyEdits(folder: string): OpenFiles {
   try {
     const { files, active } = JSON.parse(localStore.take(`velmo:unsaved-edits:${folder}`) ?? "") as OpenFiles;
     return { files: files.map((file) => ({ ...file, ...settled })), active };
@@ -79,7 +79,7 @@ function makeStore(folder: string) {
   /** Loads edits that a previous page or a closed window has left. */
   async function takeUp() {
     const known = new Set(kept.keys());
-    const edits = await keptEdits(folder, bridge);
+    const edits = await loadStoredEdits(folder, bridge);
     const files = edits.files.filter(({ path }) => !known.has(path));
     for (const file of files) kept.set(file.path, file);
     change(restored({ ...edits, files }));

@@ -12,13 +12,13 @@ export async function copyToClipboard(text: string): Promise<boolean> {
 }
 
 /** Copies the text and shows a toast with the result. */
-export async function copyAndTell(text: string, done: string) {
+export async function copyWithToast(text: string, done: string) {
   if (await copyToClipboard(text)) addToast({ title: done, variant: "success" });
   else addToast({ title: "Couldn’t copy", description: "Select the text and copy it yourself.", variant: "error" });
 }
 
 /** Shows a toast that something was published, with its link and a button to copy the link. */
-export function tellOnline(title: string, url: string | null) {
-  const action = { label: "Copy link", onClick: () => void copyAndTell(url!, "Link copied") };
+export function notifyPublished(title: string, url: string | null) {
+  const action = { label: "Copy link", onClick: () => void copyWithToast(url!, "Link copied") };
   addToast({ title, variant: "success", ...(url && { url, action }) });
 }

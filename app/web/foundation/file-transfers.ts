@@ -157,7 +157,7 @@ export function showInFolder(path: string | undefined) {
   return path && show ? { label: "Show in folder", onClick: () => show(path) } : undefined;
 }
 /** Shows a toast for a saved file. In the desktop application it names the folder and can open it. */
-export function tellOfSaved({ name, path }: { name: string; path?: string }, description?: string) {
+export function notifySaved({ name, path }: { name: string; path?: string }, description?: string) {
   addToast({
     title: `Saved ${name}`,
     description: description ?? (path && `In ${path.split(/[\\/]/).at(-2)}`),

@@ -34,7 +34,7 @@ export function clearQueries() {
   for (const forget of everything) forget();
 }
 /** Registers a function that clears other account data when `clearQueries` runs. */
-export const whenForgotten = (forget: () => void) => void everything.add(forget);
+export const onClearQueries = (forget: () => void) => void everything.add(forget);
 
 export function defineQuery<Source extends object, Args extends readonly Key[], Value>(
   ask: (source: Source, ...args: Args) => PromiseLike<Value>,

@@ -1,12 +1,12 @@
 import { useRouter } from "@tanstack/react-router";
 import { useEffect, useMemo, useState } from "react";
 import { type Chosen, DEFAULT_PAGE_SIZE, type ListDefinition, paginateRows } from "./list.ts";
-import { whenForgotten } from "./query-cache.ts";
+import { onClearQueries } from "./query-cache.ts";
 
 type View = { search: string; chosen: Chosen<string>; order: string | undefined; page: number };
 /** State of each list, by the key of the browser history entry. */
 let left = new WeakMap<object, Map<string, View>>();
-whenForgotten(() => {
+onClearQueries(() => {
   left = new WeakMap();
 });
 

@@ -23,7 +23,7 @@ import { connection } from "../foundation/session/connection.ts";
 import { ConnectionLostPill, useConnectionLost } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { ServerUnavailable } from "../foundation/session/server-unavailable.tsx";
-import { SERVER_AWAY } from "../foundation/session/session.ts";
+import { SERVER_UNREACHABLE } from "../foundation/session/session.ts";
 import { AuthProvider, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
 import { StudioLayout } from "../studio/studio-shell.tsx";
@@ -101,7 +101,7 @@ function AuthGate({ path }: { path: string }) {
       </main>
     );
   }
-  if ((error || (isLoading && connectionLost)) && !isPublic) return <ServerUnavailable sentence={error ?? SERVER_AWAY} />;
+  if ((error || (isLoading && connectionLost)) && !isPublic) return <ServerUnavailable sentence={error ?? SERVER_UNREACHABLE} />;
   if (isLoading && !isPublic) return <WaitingScreen>Loading...</WaitingScreen>;
   if (isPublic || guestHome) {
     const offersSignIn = guestHome || isPublicWhenSignedOut(path);

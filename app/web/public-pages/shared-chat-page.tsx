@@ -1,7 +1,7 @@
 import { Link, useParams } from "@tanstack/react-router";
 import { type ReactNode, useEffect } from "react";
 import type { SharedChat, SharedMessage } from "../../../server-api/index.ts";
-import { ownWordsIn } from "../../common/kind-instructions.ts";
+import { personTextRange } from "../../common/kind-instructions.ts";
 import { CodeHighlightProvider } from "../chat/markdown/code-highlight.tsx";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { useDocumentTitle } from "../foundation/document-title.ts";
@@ -112,7 +112,7 @@ function Words({ message: { from, text, attachmentsLeftOut = 0 } }: { message: S
     <>
       {text && from === "user" && (
         <p className="max-w-[85%] rounded-2xl rounded-br-[4px] bg-tint px-4 py-3 text-read wrap-anywhere whitespace-pre-wrap">
-          {text.slice(...ownWordsIn(text))}
+          {text.slice(...personTextRange(text))}
         </p>
       )}
       {text && from !== "user" && <MarkdownMessage text={text} />}

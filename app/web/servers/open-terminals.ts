@@ -5,16 +5,16 @@ import type { TerminalAttached, TerminalOutput, TerminalSource } from "../termin
 
 type Opened = Awaited<ReturnType<Remote["openTerminal"]>>;
 type Shell = { opening: Promise<Opened>; id?: string; hasPane: boolean };
-type Printed = { data: string; end: number; ended?: string };
+type TerminalHistory = { data: string; end: number; ended?: string };
 
 const KEPT = 200_000;
 
 function createOpenTerminals(remote: Remote) {
   const shells = new Map<string, Shell>();
   /** By terminal id, since the first output may arrive before the response that connects the id to a server. */
-  const printed = new Map<string, Printed>();
+  const printed = new Map<string, TerminalHistory>();
   const output = createListeners<[TerminalOutput]>();
-  const printedBy = (id: string) => {
+  const outputOf = (id: string) => {
     const known = printed.get(id) ?? { data: "", end: 0 };
     printed.set(id, known);
     return known;
@@ -25,13 +25,13 @@ function createOpenTerminals(remote: Remote) {
     shells.delete(server);
   };
   remote.onTerminalData(({ id, data }) => {
-    const known = printedBy(id);
+    const known = outputOf(id);
     known.data = (known.data + data).slice(-KEPT);
     known.end += data.length;
     output.tell({ id, data, end: known.end });
   });
   remote.onTerminalExit(({ id, reason }) => {
-    printedBy(id).ended = reason ?? "";
+    outputOf(id).ended = reason ?? "";
     // A session that ended while not on screen is kept until its output was shown.
     for (const [server, shell] of shells) if (shell.id === id && shell.hasPane) forget(server);
   });
@@ -54,7 +54,7 @@ function createOpenTerminals(remote: Remote) {
     shell.hasPane = true;
     const opened = await shell.opening;
     if (!opened.ok) return opened;
-    const { data, end, ended } = printedBy(opened.id);
+    const { data, end, ended } = outputOf(opened.id);
     if (ended !== undefined) forget(server);
     return { ok: true, id: opened.id, replay: { data, end }, ...(ended !== undefined && { ended }) };
   }

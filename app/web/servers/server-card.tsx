@@ -3,7 +3,7 @@ import type { DeployAction, ServerView } from "../../bridge/records.ts";
 import { askToConfirm } from "../foundation/dialogs.tsx";
 import type { Remote } from "../foundation/remote-bridge.ts";
 import { Button, ChevronDown, CircleAlert, CircleCheck, Copy, Folder, Link, Pill, ShieldCheck } from "../ui/index.ts";
-import { mayEndTerminal } from "./end-terminal.ts";
+import { confirmEndTerminal } from "./end-terminal.ts";
 import { profileOf, SERVER_ENVIRONMENT_LABELS } from "./server-form.tsx";
 
 const TUNNELS_EVERY = 4_000;
@@ -12,7 +12,7 @@ const TONES = { dev: "neutral", staging: "warn", production: "bad" } as const;
 export const RoleBadge = ({ role }: Pick<ServerView, "role">) => (
   <Pill tone={TONES[role]}>{SERVER_ENVIRONMENT_LABELS[role]}</Pill>
 );
-const addressOf = ({ username, host, port }: ServerView) => `${username}@${host}${port === 22 ? "" : `:${port}`}`;
+const serverAddress = ({ username, host, port }: ServerView) => `${username}@${host}${port === 22 ? "" : `:${port}`}`;
 
 type CardProps = {
   remote: Remote;
@@ -34,7 +34,7 @@ type Shown = Tested & {
 export function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, onEdit, onChanged }: CardProps) {
   const { id, name, askBeforeChanges, defaultDir } = server;
   const [testing, setTesting] = useState(false);
-  const address = addressOf(server);
+  const address = serverAddress(server);
   const [shown, setShown] = useState<Shown | null>(null);
   const tested = shown?.address === address ? shown : null;
   const setTested = (next: Tested | null) => setShown(next && { ...next, address });
@@ -64,7 +64,7 @@ export function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerm
     onChanged();
   }
   const mayEnd = (title: string, what: string, confirmLabel: string) =>
-    mayEndTerminal(remote, id, {
+    confirmEndTerminal(remote, id, {
       title,
       message: `Something is still running in its terminal. ${what} ends it.`,
       confirmLabel,
@@ -76,7 +76,7 @@ export function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerm
   }
   async function remove() {
     if (!(await mayEnd(`Remove ${name}?`, "Removing the server", "Remove server"))) return;
-    if (server.staging && !(await askToConfirm(endOfStaging(name, server.staging)))) return;
+    if (server.staging && !(await askToConfirm(removalWarning(name, server.staging)))) return;
     const { ok } = await remote.remove(id).catch(() => ({ ok: false }));
     if (!ok) setTested({ ok: false, text: "The server could not be removed.", keyRefused: false });
     onChanged();
@@ -173,7 +173,7 @@ export function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerm
 }
 
 /** The confirmation for removing a server with a staging copy. */
-const endOfStaging = (name: string, { liveDir, saved, ended }: NonNullable<ServerView["staging"]>) => ({
+const removalWarning = (name: string, { liveDir, saved, ended }: NonNullable<ServerView["staging"]>) => ({
   title: `Remove ${name}?`,
   message: [
     !ended && `Staging of ${liveDir} ends with it. The copy stays on the server, with whatever in it is not live yet.`,

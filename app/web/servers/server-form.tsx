@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { ServerView } from "../../bridge/records.ts";
 import type { Remote } from "../foundation/remote-bridge.ts";
 import { Button, Checkbox, Dialog, Field, SegmentedControl, Select, TextInput } from "../ui/index.ts";
-import { mayEndTerminal } from "./end-terminal.ts";
+import { confirmEndTerminal } from "./end-terminal.ts";
 
 export const SERVER_ENVIRONMENT_LABELS = { dev: "Development", staging: "Staging", production: "Production" } as const;
 const VISITED = [
@@ -84,7 +84,8 @@ export function ServerForm({ remote, server, onClose, onSaved }: Props) {
       message: `Something is still running in the terminal on ${server?.name}. Connecting another way ends it.`,
       confirmLabel: "Save",
     };
-    if (server && connectsOtherwise(profileOf(server), profile) && !(await mayEndTerminal(remote, server.id, request))) return;
+    if (server && connectsOtherwise(profileOf(server), profile) && !(await confirmEndTerminal(remote, server.id, request)))
+      return;
     setSaving(true);
     setError(null);
     try {

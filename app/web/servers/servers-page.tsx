@@ -21,7 +21,7 @@ import {
   SquareTerminal,
   X,
 } from "../ui/index.ts";
-import { mayEndTerminal } from "./end-terminal.ts";
+import { confirmEndTerminal } from "./end-terminal.ts";
 import { openTerminals } from "./open-terminals.ts";
 import { RecentActivity } from "./recent-activity.tsx";
 import { RoleBadge, ServerCard } from "./server-card.tsx";
@@ -65,7 +65,7 @@ function Servers({ remote }: { remote: Remote }) {
       message: `Something is still running in it on ${name}. Closing the terminal ends it.`,
       confirmLabel: "Close terminal",
     };
-    if (!(await mayEndTerminal(remote, id, request))) return;
+    if (!(await confirmEndTerminal(remote, id, request))) return;
     terminals.close(id);
     showTerminal(null);
     reload();
@@ -138,7 +138,7 @@ function Servers({ remote }: { remote: Remote }) {
           </div>
           <div className="flex min-w-0 flex-col border-line @[860px]:overflow-y-auto @[860px]:border-l">
             {terminal && (
-              <section key={terminal.id} ref={keepInView} aria-label={`Terminal: ${terminal.name}`}>
+              <section key={terminal.id} ref={scrollIntoViewOnResize} aria-label={`Terminal: ${terminal.name}`}>
                 <header
                   className={`flex h-12 items-center gap-2 border-b-2 px-4 ${terminal.role === "production" ? "border-bad" : "border-line"}`}
                 >
@@ -175,7 +175,7 @@ function Servers({ remote }: { remote: Remote }) {
 }
 
 /** In a small window the terminal is below the server list: scroll it into view when it opens, and on resize while it has the focus. */
-function keepInView(section: HTMLElement) {
+function scrollIntoViewOnResize(section: HTMLElement) {
   const show = () => section.scrollIntoView({ block: "nearest" });
   const resized = () => section.contains(document.activeElement) && show();
   show();

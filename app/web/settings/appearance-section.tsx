@@ -2,7 +2,7 @@ import { resetStoredLayout } from "../foundation/layout-sizes.ts";
 import { ACCENT_PRESETS, type ResolvedThemeMode, type ThemeMode } from "../foundation/look/theme.ts";
 import { useTheme } from "../foundation/look/theme-provider.tsx";
 import { addToast, Button, Check, type Icon, Monitor, Moon, Sun } from "../ui/index.ts";
-import { CardChoice, SettingsLine, SettingsPanel, SettingsRow, Words } from "./panel.tsx";
+import { CardChoice, SettingLabel, SettingsLine, SettingsPanel, SettingsRow } from "./panel.tsx";
 
 const THEME_MODE_OPTIONS: readonly { id: ThemeMode; label: string; icon: Icon }[] = [
   { id: "light", label: "Light", icon: Sun },
@@ -22,7 +22,10 @@ export function AppearanceSettings() {
   const { themeMode, resolvedThemeMode, setThemeMode, accentColor, setAccentColor } = useTheme();
   return (
     <SettingsPanel title="Appearance">
-      <SettingsRow className="py-4" label={<Words title="Theme">System follows your computer’s light or dark setting.</Words>}>
+      <SettingsRow
+        className="py-4"
+        label={<SettingLabel title="Theme">System follows your computer’s light or dark setting.</SettingLabel>}
+      >
         <CardChoice
           label="Theme"
           value={themeMode}
@@ -44,7 +47,11 @@ export function AppearanceSettings() {
       </SettingsRow>
       <SettingsRow
         className="py-4"
-        label={<Words title="Accent colour">Used for buttons, links, highlights, toggles and focus rings across Velmo.</Words>}
+        label={
+          <SettingLabel title="Accent colour">
+            Used for buttons, links, highlights, toggles and focus rings across Velmo.
+          </SettingLabel>
+        }
       >
         <div role="radiogroup" aria-label="Accent colour" className="flex flex-1 flex-wrap justify-between gap-y-3">
           {ACCENT_PRESETS.map(({ id, label, color }) => (
@@ -62,10 +69,10 @@ export function AppearanceSettings() {
       </SettingsRow>
       <SettingsLine
         words={
-          <Words title="Workspace layout">
+          <SettingLabel title="Workspace layout">
             Drag the dividers between the sidebar, chat and preview to resize them. Reset puts every panel back at its default
             size and opens the sidebar.
-          </Words>
+          </SettingLabel>
         }
       >
         <Button

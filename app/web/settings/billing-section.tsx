@@ -3,9 +3,9 @@ import type { AiTokenUsage, BillingCatalog, BillingStatus, PlanOffer } from "../
 import { formatRupees, formatTokenCount } from "../../common/amounts.ts";
 import { type BillingData, billingStatus, useBillingData } from "../billing/billing-data.ts";
 import { planName } from "../billing/plan.ts";
-import { cancellable, dateOf, goesOn, renewalSentence } from "../billing/renewal.ts";
+import { dateOf, findCancellablePlan, isOngoing, renewalSentence } from "../billing/renewal.ts";
 import { ResetCountdown } from "../billing/reset-countdown.tsx";
-import { endedTeamWords, isTeams, percentTone, usagePercent } from "../billing/usage-windows.ts";
+import { endedTeamNotice, isTeamPaying, percentTone, usagePercent } from "../billing/usage-windows.ts";
 import { usePurchases } from "../billing/use-purchases.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { useQuery } from "../foundation/query-cache.ts";
@@ -88,7 +88,7 @@ function Tokens({ usage, status, onElapsed }: TokensProps) {
   return (
     <SettingsRow className="items-start py-4" label={<Remaining tokens={remaining} />}>
       <div className="grid min-w-0 flex-1 gap-3.5 text-small text-ink-soft">
-        {usage.endedTeam && <p className="text-warn">{endedTeamWords(usage)}</p>}
+        {usage.endedTeam && <p className="text-warn">{endedTeamNotice(usage)}</p>}
         {grant > 0 && (
           <div className="grid gap-2">
             <p>
@@ -134,7 +134,7 @@ function Plan({ status, onChanged }: { status: BillingStatus; onChanged: () => v
   const { authenticatedApi } = useAuthenticatedApi();
   const [asking, setAsking] = useState(false);
   const { plan, monthlyCreditGrant, renewal, autoRenew, pendingCheckout, refund, beside } = status;
-  const paid = cancellable(status);
+  const paid = findCancellablePlan(status);
   const renewsAt = paid?.renewal?.renewsAt;
   const until = renewsAt ? `until ${dateOf(renewsAt)} and` : "until the end of the period you have paid for, and";
   async function cancel() {
@@ -194,7 +194,7 @@ function Offers({ figures, catalog: { plans, topUp }, status }: OffersProps) {
   return (
     <div className="p-5">
       <h3 className="font-medium">Plans</h3>
-      {figures.usage && isTeams(figures.usage) && (
+      {figures.usage && isTeamPaying(figures.usage) && (
         <p className="mt-1 text-ink-soft">For your personal AI: your team’s allowance doesn’t grow with them.</p>
       )}
       <ul className="-mx-2.5 mt-2.5 grid grid-cols-2 gap-x-2 gap-y-3 @[560px]:grid-cols-4">
@@ -236,7 +236,7 @@ type FootProps = { plan: PlanOffer; status: BillingStatus; busy: boolean; disabl
 function PlanFoot({ plan, status, busy, disabled, onBuy }: FootProps) {
   const { renewal, autoRenew } = status;
   const isCurrent = plan.id === status.plan;
-  if (isCurrent && renewal && goesOn(renewal)) return "Current plan";
+  if (isCurrent && renewal && isOngoing(renewal)) return "Current plan";
   if (plan.id === "free") return isCurrent ? "Current plan" : "Included";
   const verb = isCurrent ? (autoRenew ? "Renew" : "Add 30 days") : status.plan === "free" ? "Upgrade" : "Switch";
   return (

@@ -12,7 +12,7 @@ const concerns = defineQuery((api: AccountStub) => api.previewDeleteAccount(), {
 });
 
 /** Says which other people are affected if the account is deleted. */
-function OthersConcerned() {
+function AffectedPeople() {
   const { authenticatedApi } = useAuthenticatedApi();
   const { value, failed } = useQuery(concerns, authenticatedApi);
   const sentences = failed ? ["Whoever works in them loses them, too. A team that you own goes to somebody else in it."] : value;
@@ -70,7 +70,7 @@ export function DeleteAccountSection() {
           <>
             This permanently deletes your account, every workspace you own, and your profile photo. Plans that you pay for stop
             renewing.
-            <OthersConcerned /> Type <strong className="font-mono break-all">{own}</strong> to confirm.
+            <AffectedPeople /> Type <strong className="font-mono break-all">{own}</strong> to confirm.
           </>
         }
         confirmLabel="Delete account"

@@ -26,7 +26,7 @@ export function SettingsRow({ label, children, className = "" }: { label: ReactN
 }
 
 /** A row's title and explanation. */
-export function Words({ title, children }: { title: ReactNode; children?: ReactNode }) {
+export function SettingLabel({ title, children }: { title: ReactNode; children?: ReactNode }) {
   return (
     <>
       <h3 className="font-medium">{title}</h3>

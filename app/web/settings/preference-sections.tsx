@@ -2,7 +2,7 @@ import { useState } from "react";
 import { type Preferences, SPEECH_LANGUAGES, setPreferences, usePreferences } from "../foundation/look/preferences.ts";
 import { notifyTaskFinished } from "../foundation/notify-finished.ts";
 import { Button, isApple, Kbd, Select, Switch } from "../ui/index.ts";
-import { CardChoice, SettingsLine, SettingsPanel, SettingsRow, Words } from "./panel.tsx";
+import { CardChoice, SettingLabel, SettingsLine, SettingsPanel, SettingsRow } from "./panel.tsx";
 
 const modKeyLabel = isApple() ? "⌘" : "Ctrl";
 
@@ -35,10 +35,10 @@ export function NotificationSettings() {
     <SettingsPanel title="Notifications">
       <SettingsLine
         words={
-          <Words title="Task finished">
+          <SettingLabel title="Task finished">
             A system notification when a task you are viewing completes, fails or is stopped while Velmo is in the background. In
             front, the task shows its status itself.
-          </Words>
+          </SettingLabel>
         }
       >
         <Switch
@@ -75,7 +75,9 @@ export function SendKeySettings() {
       <SettingsRow
         className="py-4"
         label={
-          <Words title="Sending a message">Applies to every chat box in Velmo. On a touch screen, the Send button sends.</Words>
+          <SettingLabel title="Sending a message">
+            Applies to every chat box in Velmo. On a touch screen, the Send button sends.
+          </SettingLabel>
         }
       >
         <CardChoice
@@ -129,8 +131,8 @@ export function ShortcutList() {
 }
 
 /** The select needs a non-empty value for "same as this computer", which is stored as an empty string. */
-const OWN = "own";
-const LANGUAGE_OPTIONS = SPEECH_LANGUAGES.map(({ tag, label }) => ({ value: tag || OWN, label }) as const);
+const SYSTEM_LANGUAGE = "own";
+const LANGUAGE_OPTIONS = SPEECH_LANGUAGES.map(({ tag, label }) => ({ value: tag || SYSTEM_LANGUAGE, label }) as const);
 const LANGUAGE_ID = "settings-speech-language";
 
 /** The language for dictation. */
@@ -154,9 +156,9 @@ export function VoiceLanguageSetting() {
       >
         <Select
           id={LANGUAGE_ID}
-          value={speechLanguage || OWN}
+          value={speechLanguage || SYSTEM_LANGUAGE}
           options={LANGUAGE_OPTIONS}
-          onChange={(tag) => setPreferences({ speechLanguage: tag === OWN ? "" : tag })}
+          onChange={(tag) => setPreferences({ speechLanguage: tag === SYSTEM_LANGUAGE ? "" : tag })}
         />
       </SettingsRow>
     </SettingsPanel>

@@ -4,7 +4,7 @@ import { isMissingMethodError } from "../foundation/errors.ts";
 import { useQuery } from "../foundation/query-cache.ts";
 import { consent, useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Button, Notice, Spinner, Switch } from "../ui/index.ts";
-import { SettingsLine, SettingsPanel, Words } from "./panel.tsx";
+import { SettingLabel, SettingsLine, SettingsPanel } from "./panel.tsx";
 
 /** Consent to the use of the person's data. */
 export function PrivacySection() {
@@ -93,7 +93,7 @@ function ConsentChoices({ record }: { record: ConsentRecord }) {
 function ConsentRow(props: { title: string; body: string; checked: boolean | null; onChange?: (checked: boolean) => void }) {
   const { title, body, checked, onChange } = props;
   return (
-    <SettingsLine words={<Words title={title}>{body}</Words>}>
+    <SettingsLine words={<SettingLabel title={title}>{body}</SettingLabel>}>
       {checked === null ? (
         <span className="text-small text-ink-soft">Required</span>
       ) : (

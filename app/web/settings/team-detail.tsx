@@ -108,7 +108,7 @@ function Person({ name, role, children }: { name: string; role: string; children
 }
 
 /** How the seats renew, for owners and admins. */
-function renewalWords({ renews, until, next, payerLeft, payer }: OrgRenewal): string {
+function renewalText({ renews, until, next, payerLeft, payer }: OrgRenewal): string {
   const pays = payer ? ` The seats are paid by ${payer}. If you add some, you pay for all of them from then on.` : "";
   if (renews && next?.from === until)
     return `Renews automatically on ${dateOf(until)}, with ${count(next.seats, "seat")}.${pays}`;
@@ -190,7 +190,7 @@ function Seats({ team, requests: { busy, run }, reload }: Props) {
           </Button>
         )}
         {renewal && (
-          <p className={`w-full text-small ${renewal.payerLeft ? "text-warn" : "text-ink-soft"}`}>{renewalWords(renewal)}</p>
+          <p className={`w-full text-small ${renewal.payerLeft ? "text-warn" : "text-ink-soft"}`}>{renewalText(renewal)}</p>
         )}
       </form>
       <ConfirmDialog

@@ -35,11 +35,11 @@ export function TeamSection() {
     [api, selected],
   );
   // Seats are paid on the payment provider's page, and payments may take a while: reload on return.
-  const lookWhenBack = useCallback(() => {
+  const reloadOnReturn = useCallback(() => {
     billingStatus.ensure(api, []);
     void reload();
   }, [api, reload]);
-  useRefetchOnFocus(lookWhenBack);
+  useRefetchOnFocus(reloadOnReturn);
   usePaymentPolling(api, reload);
 
   if (!list && loading) {

@@ -81,7 +81,7 @@ function AppsThatStop({ removal: { apps, dependents, keepSet } }: { removal: Rem
 const DANGER = '[data-variant="danger"], [data-danger]';
 
 /** Keeps keyboard focus in place: on the control that replaced the last one, or on the next row if this one was removed. */
-function useFocusThatStays(isAsking: boolean) {
+function useFocusRestoration(isAsking: boolean) {
   const row = useRef<HTMLLIElement>(null);
   const wasAsking = useRef(isAsking);
   useLayoutEffect(() => {
@@ -132,7 +132,7 @@ export function AccessRow({
   onKeep?: (next: ReadonlySet<string>) => void;
   children?: ReactNode;
 }) {
-  const row = useFocusThatStays(Boolean(removal));
+  const row = useFocusRestoration(Boolean(removal));
   return (
     <li
       ref={row}

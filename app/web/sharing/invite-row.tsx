@@ -7,7 +7,7 @@ import { addToast, Button, TextInput, UserPlus, Users } from "../ui/index.ts";
 import { roleLabel } from "./access-roles.ts";
 import { ReadyBanner } from "./ready-banner.tsx";
 import { ShareRolePicker } from "./role-controls.tsx";
-import { copyOrTell, workspaceUrl } from "./share-lists.ts";
+import { copyOrShowError, workspaceUrl } from "./share-lists.ts";
 
 /** Tells password managers not to fill in the person's own name. */
 const NOT_A_LOGIN = {
@@ -127,7 +127,7 @@ export function InviteRow({
           copyLabel="Copy link"
           copied={added.copied}
           onCopy={async () => {
-            if (await copyOrTell(url, "Could not copy the workspace link.")) setAdded({ ...added, copied: true });
+            if (await copyOrShowError(url, "Could not copy the workspace link.")) setAdded({ ...added, copied: true });
           }}
           dismissLabel="Dismiss added collaborator"
           onDismiss={() => setAdded(null)}

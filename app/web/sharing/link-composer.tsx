@@ -5,7 +5,7 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast, Button, IconButton, Link, TextInput, X } from "../ui/index.ts";
 import { ReadyBanner } from "./ready-banner.tsx";
 import { ShareRolePicker } from "./role-controls.tsx";
-import { copyOrTell } from "./share-lists.ts";
+import { copyOrShowError } from "./share-lists.ts";
 
 /** Closed, being edited, or created: the URL then stays visible until it is dismissed or revoked. */
 export type NewLink = "closed" | "open" | { linkId: string; url: string; copied: boolean };
@@ -89,7 +89,7 @@ export function LinkComposer({
       copyLabel="Copy"
       copied={link.copied}
       onCopy={async () => {
-        if (await copyOrTell(link.url, "Could not copy share link.")) onLinkChange({ ...link, copied: true });
+        if (await copyOrShowError(link.url, "Could not copy share link.")) onLinkChange({ ...link, copied: true });
       }}
       dismissLabel="Dismiss created link"
       onDismiss={() => onLinkChange("closed")}

@@ -7,7 +7,7 @@ import { useTemporaryState } from "../foundation/use-temporary-state.ts";
 import { addToast, Button, Check, Copy, focusIfLost, IconButton, Link, Pencil, TextInput, Trash2, X } from "../ui/index.ts";
 import { AccessRow, peopleLose } from "./access-row.tsx";
 import { AccessRoleBadge } from "./role-controls.tsx";
-import { copyOrTell } from "./share-lists.ts";
+import { copyOrShowError } from "./share-lists.ts";
 import type { useRemoval } from "./use-removal.ts";
 
 const COPIED_FOR = 2_000;
@@ -31,7 +31,7 @@ export function LinkList({ links, overseer, findUrl, touched, highlight, refresh
     if (copying) return;
     setCopying(linkId);
     try {
-      if (!(await copyOrTell(await findUrl(linkId), "Could not copy share link."))) return;
+      if (!(await copyOrShowError(await findUrl(linkId), "Could not copy share link."))) return;
       setCopied(linkId);
       highlight(linkId);
       addToast({ title: "Link copied to clipboard.", variant: "success" });

@@ -22,10 +22,10 @@ export function useShareLists(overseer: WorkspaceStub, workspaceId: string) {
   const { value, failed, reload } = useQuery(shareData, overseer, workspaceId);
   /** The id of the person or link that is highlighted for a moment. */
   const [touched, highlight] = useTemporaryState<string>(HIGHLIGHT);
-  const keptOld = failed && value !== undefined;
+  const isStale = failed && value !== undefined;
   useEffect(() => {
-    if (keptOld) addToast({ title: "Failed to load sharing info", variant: "error" });
-  }, [keptOld]);
+    if (isStale) addToast({ title: "Failed to load sharing info", variant: "error" });
+  }, [isStale]);
   /** Resolves when the lists are up to date. */
   const refresh = useCallback(() => shareData.load(overseer, [workspaceId]), [overseer, workspaceId]);
   return { lists: value, failed: failed && value === undefined, reload, refresh, touched, highlight };
@@ -55,7 +55,7 @@ export function useShareUrls(overseer: WorkspaceStub, workspaceId: string) {
 }
 
 /** Returns whether the text was copied, and shows a toast if not. */
-export async function copyOrTell(text: string, failure: string): Promise<boolean> {
+export async function copyOrShowError(text: string, failure: string): Promise<boolean> {
   const copied = await copyToClipboard(text);
   if (!copied) addToast({ title: failure, variant: "error" });
   return copied;

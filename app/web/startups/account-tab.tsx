@@ -8,7 +8,7 @@ import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Button, Checkbox, Field, Notice, TextInput } from "../ui/index.ts";
 import type { StartupDashboardData } from "./dashboard-data.ts";
 import { formatStartupDate } from "./labels.ts";
-import { ActionLink, Eyebrow, Lede, PageTitle, Rows, Sheet, StartupsTabLink, statusWords } from "./parts.tsx";
+import { ActionLink, Eyebrow, Lede, PageTitle, Rows, Sheet, StartupsTabLink, statusLabel } from "./parts.tsx";
 
 const passwordLogin = defineQuery((api: AccountStub) => api.hasPasswordLogin(), { what: "how the founder signs in" });
 
@@ -80,7 +80,7 @@ function YourStartup({ data: { registration } }: { data: StartupDashboardData })
         <Rows
           rows={[
             { name: "Startup", value: companyName },
-            { name: "Application", value: statusWords(status) },
+            { name: "Application", value: statusLabel(status) },
             { name: "Submitted", value: formatStartupDate(submittedAt) },
             { name: status === "approved" ? "Approved" : "Reviewed", value: reviewedAt && decided && formatStartupDate(decided) },
           ]}

@@ -106,7 +106,7 @@ export const isStored = (values: ApplicationFormValues, stored: StartupRegistrat
   JSON.stringify(values) === JSON.stringify(toApplicationFormValues(stored));
 
 /** Merges the stored draft with the server's application. A newer version from the server is shown first. */
-export function besideStored(draft: ApplyDraft | null, stored: StartupRegistration | null): ApplyDraft {
+export function mergeWithStored(draft: ApplyDraft | null, stored: StartupRegistration | null): ApplyDraft {
   const newest = stored?.updatedAt ?? 0;
   if (draft && newest <= draft.newest) return draft;
   const typed = Object.entries(draft?.typed ?? {}).filter(([, values]) => !isStored(values, stored));
@@ -126,7 +126,7 @@ export function versionsOf({ typed, newest }: ApplyDraft): number[] {
 }
 
 /** Discards changes to the newest version if it is on screen. Edited older versions stay. */
-export function withoutChanges({ typed, newest, shown }: ApplyDraft): ApplyDraft {
+export function discardShownChanges({ typed, newest, shown }: ApplyDraft): ApplyDraft {
   const { [newest]: changed, ...older } = typed;
   return { typed: shown === newest ? older : typed, newest, shown: newest };
 }

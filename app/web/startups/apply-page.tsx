@@ -19,16 +19,16 @@ import {
   type ApplicationFormValues,
   type ApplyDraft,
   type ApplySection,
-  besideStored,
+  discardShownChanges,
   firstProblem,
   isStored,
+  mergeWithStored,
   progressOf,
   readApplyDraft,
   shownValues,
   submitErrorMessage,
   toStartupApplication,
   versionsOf,
-  withoutChanges,
   withShownValues,
   writeApplyDraft,
 } from "./application.ts";
@@ -151,7 +151,7 @@ function useSending(send: (api: AccountStub) => Promise<boolean>) {
 
 function StartupApplicationForm({ application, account }: { application: StartupRegistration | null; account: string }) {
   const [stored, setStored] = useState(application);
-  const [draft, setDraft] = useState(() => besideStored(readApplyDraft(account), application));
+  const [draft, setDraft] = useState(() => mergeWithStored(readApplyDraft(account), application));
   const values = shownValues(draft, stored);
   const versions = versionsOf(draft);
   const next = versions[versions.indexOf(draft.shown) + 1] ?? draft.newest;
@@ -166,7 +166,7 @@ function StartupApplicationForm({ application, account }: { application: Startup
     const now = await api.getStartupRegistration();
     if (now && now.updatedAt > draft.newest && !isStored(values, now)) {
       setStored(now);
-      keep({ ...besideStored(withShownValues(draft, values), now), shown: draft.shown });
+      keep({ ...mergeWithStored(withShownValues(draft, values), now), shown: draft.shown });
       return false;
     }
     await api.submitStartupRegistration(toStartupApplication(values));
@@ -269,7 +269,7 @@ function StartupApplicationForm({ application, account }: { application: Startup
             to="/startups/dashboard"
             className="text-ink-soft hover:text-ink"
             // Drop cancelled changes, or they would be submitted with the next edit.
-            onClick={() => stored && writeApplyDraft(account, withoutChanges(draft))}
+            onClick={() => stored && writeApplyDraft(account, discardShownChanges(draft))}
           >
             Cancel
           </Link>

@@ -146,7 +146,7 @@ export const UsedSquares = ({ rows, columns, every }: { rows: number; columns: n
   </div>
 );
 
-const looksLikeAddress = (text: string) => (text.includes("@") ? text.trim() : "");
+const emailOrEmpty = (text: string) => (text.includes("@") ? text.trim() : "");
 
 function StartupsAuthForm({ mode }: { mode: Mode }) {
   const isSignUp = mode === "signup";
@@ -175,7 +175,7 @@ function StartupsAuthForm({ mode }: { mode: Mode }) {
       } catch (error) {
         if (!/^verify your email/i.test(authErrorMessage(error, "Sign in failed"))) throw error;
         const isNew = username.trim().toLowerCase() === lastCreated.username.toLowerCase();
-        setPanel({ kind: "confirm", email: looksLikeAddress(username) || (isNew ? lastCreated.email : "") });
+        setPanel({ kind: "confirm", email: emailOrEmpty(username) || (isNew ? lastCreated.email : "") });
       }
     });
   const makeAccount = () =>
@@ -221,7 +221,7 @@ function StartupsAuthForm({ mode }: { mode: Mode }) {
           onSubmit={isSignUp ? makeAccount : logIn}
           onForgot={() => {
             task.setError("");
-            setPanel({ kind: "reset", email: looksLikeAddress(username) });
+            setPanel({ kind: "reset", email: emailOrEmpty(username) });
           }}
           or="or"
           onOutside={(token) => void session.login(token)}

@@ -15,7 +15,7 @@ export type StartupDashboardData = {
 };
 
 /** Resolves with null if an optional request fails: the dashboard then omits that part. */
-const orNothing = <T>(answer: PromiseLike<T>): Promise<T | null> =>
+const orNull = <T>(answer: PromiseLike<T>): Promise<T | null> =>
   Promise.resolve(answer).catch((error) => {
     // The next session repeats the request.
     if (isConnectionError(error)) throw error;
@@ -28,10 +28,10 @@ export const dashboardData = defineQuery(
   async (api: AccountStub): Promise<StartupDashboardData> => {
     const [registration, billing, teams] = await Promise.all([
       api.getStartupRegistration() as PromiseLike<StartupRegistration | null>,
-      orNothing<BillingStatus>(api.getBillingStatus()),
-      orNothing(api.listOrgs()),
+      orNull<BillingStatus>(api.getBillingStatus()),
+      orNull(api.listOrgs()),
     ]);
-    const access = registration?.status === "approved" ? await orNothing<StartupApiAccess>(api.getStartupApiAccess()) : null;
+    const access = registration?.status === "approved" ? await orNull<StartupApiAccess>(api.getStartupApiAccess()) : null;
     return { registration, billing, activeOrg: teams?.orgs.find(({ orgId }) => orgId === teams.activeOrgId) ?? null, access };
   },
   { what: "the startup dashboard", freshFor: 0 },

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import type { StartupRegistration, StartupRegistrationList, StartupStatus } from "../../../server-api/index.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { defineList } from "../foundation/list.ts";
-import { defineQuery, useQuery, whenForgotten } from "../foundation/query-cache.ts";
+import { defineQuery, onClearQueries, useQuery } from "../foundation/query-cache.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { useList } from "../foundation/use-list.ts";
 import {
@@ -48,8 +48,8 @@ const registrations = defineQuery(
 /**
  * The version of each application that the reviewer last read, by username. Decisions apply to that version, even if the list has reloaded.
  */
-const read = new Map<string, StartupRegistration>();
-whenForgotten(() => read.clear());
+const reviewedVersions = new Map<string, StartupRegistration>();
+onClearQueries(() => reviewedVersions.clear());
 
 const found = defineList({
   words: ({ companyName, founderName, email, username, industry, country }: StartupRegistration) => [
@@ -95,14 +95,14 @@ export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
 
   /** Opens an application and highlights what has changed since the reviewer read it. */
   function show(now: StartupRegistration) {
-    const seen = read.get(now.username);
+    const seen = reviewedVersions.get(now.username);
     const isOther = seen && (seen.updatedAt !== now.updatedAt || seen.status !== now.status);
     setViewed({ now, before: isOther ? seen : viewed?.before });
-    read.set(now.username, now);
+    reviewedVersions.set(now.username, now);
   }
   function decide(decision: Decision, row: StartupRegistration) {
-    const seen = read.get(row.username) ?? row;
-    read.set(row.username, seen);
+    const seen = reviewedVersions.get(row.username) ?? row;
+    reviewedVersions.set(row.username, seen);
     setDecided({ decision, about: { ...row, updatedAt: seen.updatedAt } });
   }
   function replace(record: StartupRegistration) {
@@ -243,7 +243,7 @@ export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
           onDecided={(record) => {
             setDecided(null);
             setViewed(null);
-            read.set(record.username, record);
+            reviewedVersions.set(record.username, record);
             setNotice(
               record.status === "approved"
                 ? `${record.companyName} was accepted. The founder can now open their dashboard.`

@@ -4,7 +4,7 @@ import { EmailVerificationGate } from "../account/email-verification-gate.tsx";
 import { useSignInSettings } from "../foundation/server-config.tsx";
 import { ConnectionLostPill, useConnectionLost } from "../foundation/session/rpc-context.tsx";
 import { ServerUnavailable } from "../foundation/session/server-unavailable.tsx";
-import { SERVER_AWAY } from "../foundation/session/session.ts";
+import { SERVER_UNREACHABLE } from "../foundation/session/session.ts";
 import { AuthProvider, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { Spinner } from "../ui/index.ts";
 import { StartupsFrame, StartupsHeader } from "./startups-chrome.tsx";
@@ -27,7 +27,7 @@ export function FoundersOnly({ children }: { children: ReactNode }) {
   }, [signedOut, navigate]);
 
   if (!authenticatedApi) {
-    if (error || (isLoading && connectionLost)) return <ServerUnavailable sentence={error ?? SERVER_AWAY} />;
+    if (error || (isLoading && connectionLost)) return <ServerUnavailable sentence={error ?? SERVER_UNREACHABLE} />;
     return (
       <StartupsFrame name="waiting" header={<StartupsHeader />}>
         <Waiting />

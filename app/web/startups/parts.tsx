@@ -88,7 +88,7 @@ const STATUS_WORDS: Record<StartupStatus, string> = {
   approved: "Approved",
   rejected: "Not accepted",
 };
-export const statusWords = (status: StartupStatus) => STATUS_WORDS[status];
+export const statusLabel = (status: StartupStatus) => STATUS_WORDS[status];
 export const StatusBadge = ({ status }: { status: StartupStatus }) => <Pill tone={TONES[status]}>{STATUS_WORDS[status]}</Pill>;
 
 export const StartupsCheckGlyph = () => <Check strokeWidth={2.2} />;

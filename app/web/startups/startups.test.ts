@@ -2,13 +2,13 @@ import { expect, test, vi } from "vitest";
 import type { StartupRegistration } from "../../../server-api/index.ts";
 import {
   type ApplyDraft,
-  besideStored,
+  discardShownChanges,
   EMPTY_APPLICATION_FORM,
+  mergeWithStored,
   readApplyDraft,
   shownValues,
   submitErrorMessage,
   versionsOf,
-  withoutChanges,
   withShownValues,
   writeApplyDraft,
 } from "./application.ts";
@@ -36,19 +36,19 @@ test("newer answers are shown first, and no draft is lost, however often they ch
   const told = (draft: ApplyDraft, now: StartupRegistration) =>
     versionsOf(draft).map((shown) => shownValues({ ...draft, shown }, now).problem);
   const [first, second, third] = [stored(1, "First"), stored(2, "Second"), stored(3, "Third")];
-  const draft = withShownValues(besideStored(null, first), answers("Draft"));
-  expect(besideStored(draft, first)).toBe(draft);
+  const draft = withShownValues(mergeWithStored(null, first), answers("Draft"));
+  expect(mergeWithStored(draft, first)).toBe(draft);
   // The submission succeeded, but its response was lost.
-  expect(told(besideStored(draft, stored(2, "Draft")), stored(2, "Draft"))).toEqual(["Draft"]);
+  expect(told(mergeWithStored(draft, stored(2, "Draft")), stored(2, "Draft"))).toEqual(["Draft"]);
 
-  const beside = besideStored(draft, second);
+  const beside = mergeWithStored(draft, second);
   expect(shownValues(beside, second).problem).toBe("Second");
   // An older version was opened and left unchanged.
-  expect(told(besideStored({ ...beside, shown: 1 }, third), third)).toEqual(["Third", "Draft"]);
+  expect(told(mergeWithStored({ ...beside, shown: 1 }, third), third)).toEqual(["Third", "Draft"]);
   const changed = withShownValues(beside, answers("Second, and edited"));
-  expect(told(besideStored(changed, third), third)).toEqual(["Third", "Second, and edited", "Draft"]);
-  expect(told(withoutChanges(changed), second)).toEqual(["Second", "Draft"]);
-  expect(told(withoutChanges({ ...changed, shown: 1 }), second)).toEqual(["Second, and edited", "Draft"]);
+  expect(told(mergeWithStored(changed, third), third)).toEqual(["Third", "Second, and edited", "Draft"]);
+  expect(told(discardShownChanges(changed), second)).toEqual(["Second", "Draft"]);
+  expect(told(discardShownChanges({ ...changed, shown: 1 }), second)).toEqual(["Second, and edited", "Draft"]);
 });
 
 test.each([

@@ -46,7 +46,7 @@ function want(width: number) {
 export const usePageWidth = () => useSyncExternalStore(subscribe, () => wanted);
 
 /** For pages with their own panel: sets the minimum width of page and panel together while the panel is open. */
-export function useRoomForOwnPanel(open: boolean, width: number) {
+export function useOwnPanelWidth(open: boolean, width: number) {
   useLayoutEffect(() => {
     if (!open) return;
     want(width);

@@ -4,7 +4,7 @@ import type { AgentRun } from "../../../server-api/index.ts";
 import { formatTimeAgo } from "../../common/amounts.ts";
 import { localTaskTitle } from "../../common/local-task-title.ts";
 import { hasLocalBridge } from "../engine/engine-client.ts";
-import { type LocalTask, readDeletedTasks, useEveryLocalTask } from "../engine/task-list.ts";
+import { type LocalTask, readDeletedTasks, useAllLocalTasks } from "../engine/task-list.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";
@@ -37,7 +37,7 @@ function AgentRuns() {
   const { runs, failed, error } = useAgentRuns(authenticatedApi);
   const [filter, setFilter] = useState<Runtime | "all">("all");
   const shown = runs?.filter(({ runtime }) => filter === "all" || runtime === filter) ?? [];
-  const { tasks, loading } = useEveryLocalTask(runs?.some(({ runtime }) => runtime === "local") ?? false);
+  const { tasks, loading } = useAllLocalTasks(runs?.some(({ runtime }) => runtime === "local") ?? false);
   const taskOf = new Map(tasks.map((task) => [task.id, task]));
   const deleted = readDeletedTasks();
   const isElsewhere = ({ runtime, contextId: id }: AgentRun) =>

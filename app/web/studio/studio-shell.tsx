@@ -8,7 +8,7 @@ import { lazyComponent } from "../foundation/lazy-component.tsx";
 import { nextPaint } from "../foundation/next-frame.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Drawer, PanelResizeHandle } from "../ui/index.ts";
-import { tellOfDownloads } from "./download-toasts.ts";
+import { showDownloadToasts } from "./download-toasts.ts";
 import { CommandPalette } from "./palette/command-palette.tsx";
 import { OPEN_COMMAND_PALETTE_EVENT } from "./palette/command-palette-event.ts";
 import { fitPanels, usePageWidth, useWindowWidth } from "./panel-layout.ts";
@@ -45,7 +45,7 @@ function StudioShell({ children }: { children: ReactNode }) {
   const [paletteOpen, setPaletteOpen] = useState(false);
   const [whatsNewOpen, setWhatsNewOpen] = useState(false);
   useShortcuts(guest, setPaletteOpen);
-  useEffect(tellOfDownloads, []);
+  useEffect(showDownloadToasts, []);
   // For signed-out visitors, the sidebar loads after the first paint, so that the sign-in form appears sooner.
   const [withSidebar, setWithSidebar] = useState(!guest);
   useEffect(() => void nextPaint().then(() => setWithSidebar(true)), []);

@@ -13,7 +13,13 @@ import { createStudioProject, moveTaskToProject, readStudioProjects, STUDIO_PROJ
 import { orderTasks } from "./sidebar/task-order.ts";
 import { mergeTemplateItems } from "./templates.ts";
 import { readWorkbenchState, WORKBENCH_KEY } from "./workbench/workbench.ts";
-import { announceWorkspaceDeleted, announceWorkspaceTitle, beginList, onWorkspaceTitle, withNews } from "./workspace-events.ts";
+import {
+  announceWorkspaceDeleted,
+  announceWorkspaceTitle,
+  applyWorkspaceEvents,
+  beginList,
+  onWorkspaceTitle,
+} from "./workspace-events.ts";
 
 const stored = new Map<string, string>();
 let touch = false;
@@ -214,8 +220,8 @@ test("an event applies to lists requested before it, and not to newer ones", () 
   announceWorkspaceTitle("a", "");
   announceWorkspaceDeleted("b");
   expect(heard).toEqual(["New"]);
-  expect(withNews(list, early)).toEqual([{ id: "a", title: "New" }]);
-  expect(withNews(list, beginList())).toEqual(list);
+  expect(applyWorkspaceEvents(list, early)).toEqual([{ id: "a", title: "New" }]);
+  expect(applyWorkspaceEvents(list, beginList())).toEqual(list);
   announceWorkspaceTitle("a", "New");
   expect(heard).toEqual(["New", "New"]);
 });

@@ -34,13 +34,16 @@ export function announceWorkspaceTitle(id: string, title: string): void {
 }
 export const onWorkspaceTitle = (listener: (news: Titled) => void) => listen<Titled>(TITLE_EVENT, listener);
 
-/** Call this before requesting a list, and pass the result to `withNews`. */
+/** Call this before requesting a list, and pass the result to `applyWorkspaceEvents`. */
 export function beginList(): number {
   lastAsked = moment;
   return moment;
 }
 /** Applies the events that happened after the list was requested. */
-export const withNews = <Item extends Pick<BrimloSummary, "id" | "title">>(list: readonly Item[], asked: number): Item[] =>
+export const applyWorkspaceEvents = <Item extends Pick<BrimloSummary, "id" | "title">>(
+  list: readonly Item[],
+  asked: number,
+): Item[] =>
   list
     .filter(({ id }) => !((deleted.get(id) ?? 0) > asked))
     .map((item) => {

@@ -14,10 +14,10 @@ import { DeletionImpact } from "./deletion-impact.tsx";
 import {
   announceWorkspaceDeleted,
   announceWorkspaceTitle,
+  applyWorkspaceEvents,
   beginList,
   onWorkspaceDeleted,
   onWorkspaceTitle,
-  withNews,
 } from "./workspace-events.ts";
 
 export type SidebarWorkspaces = {
@@ -61,7 +61,7 @@ async function onWorkspace<Result>(api: AccountStub, id: string, work: (workspac
 const workspaceList = defineQuery(
   async (api: AccountStub) => {
     const asked = beginList();
-    return withNews(await api.listBrimlos(), asked);
+    return applyWorkspaceEvents(await api.listBrimlos(), asked);
   },
   { what: "workspaces" },
 );

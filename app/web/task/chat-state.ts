@@ -44,7 +44,7 @@ export const EMPTY_CHAT: LocalChatState = {
  * Returns whether requests of an engine session belong to this task: the session is the task itself or one of its running subagents.
  * Subagents have sessions of their own, and their requests can only be answered in this task.
  */
-const asksInTask = (taskId: string, messages: readonly EngineMessage[], sessionId: unknown): boolean =>
+const isTaskOrSubagent = (taskId: string, messages: readonly EngineMessage[], sessionId: unknown): boolean =>
   sessionId === taskId ||
   (typeof sessionId === "string" &&
     messages.some(({ parts }) => parts.some((part) => part.state?.metadata?.sessionId === sessionId && !isFinished(part))));
@@ -56,7 +56,7 @@ export const openRequests = <Request extends PermissionRequest | QuestionRequest
   requests: readonly Request[],
 ): Request[] =>
   requests.filter(({ sessionID, tool }) => {
-    if (!asksInTask(taskId, messages, sessionID)) return false;
+    if (!isTaskOrSubagent(taskId, messages, sessionID)) return false;
     const asking = tool && messages.findLast(({ info }) => info.id === tool.messageID);
     return !asking?.parts.some((part) => part.callID === tool?.callID && isFinished(part));
   });
@@ -64,7 +64,7 @@ export const openRequests = <Request extends PermissionRequest | QuestionRequest
 const concerns = (taskId: string, { messages }: LocalChatState, { type, properties }: StudioEvent): boolean =>
   "sessionID" in properties &&
   (properties.sessionID === taskId ||
-    (/^(permission|question)\./.test(type) && asksInTask(taskId, messages, properties.sessionID)));
+    (/^(permission|question)\./.test(type) && isTaskOrSubagent(taskId, messages, properties.sessionID)));
 
 /** Returns the state after an event. Returns the same object if the event doesn't concern this task. */
 export function reduceEngineEvent(state: LocalChatState, taskId: string, event: StudioEvent): LocalChatState {

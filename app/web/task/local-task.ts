@@ -74,9 +74,9 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
   const changeChat = (change: Partial<LocalChatState>) => show({ chat: { ...view.chat, ...change } });
 
   /** Cancels the current load and its subscription. */
-  let leave = () => {};
+  let cancelLoad = () => {};
   const forget = () => {
-    leave();
+    cancelLoad();
     show({ ...LOADING, phase: { kind: "unavailable", message: TASK_DELETED, deleted: true } });
   };
   let viewers = 0;
@@ -87,7 +87,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
   };
 
   function load() {
-    leave();
+    cancelLoad();
     if (!bridge) {
       const message = "Tasks on this computer open in the Velmo desktop app.";
       return show({ ...LOADING, phase: { kind: "unavailable", message } });
@@ -114,10 +114,10 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         show({ chat: { ...chat, updatedAt: Date.now() } });
       }
     });
-    leave = () => {
+    cancelLoad = () => {
       current = false;
       stopListening();
-      leave = () => {};
+      cancelLoad = () => {};
     };
     readTask(bridge, id, known()?.directory).then(
       ({ session, chat, whole, folderGone }) => {
@@ -132,7 +132,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         show({ phase, session, chat: applyHeldEvents({ ...chat, messages }, id, events), whole: !whole });
         rememberLocalTask(session);
         focus();
-        void tellWhyUnanswered(bridge).catch(() => {});
+        void showStoredError(bridge).catch(() => {});
         whole?.().then(
           (messages) => {
             if (!current) return;
@@ -152,7 +152,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
   }
 
   /** Shows the error of a request that failed before this page subscribed. The shell has stored the error. */
-  async function tellWhyUnanswered({ workspace }: LocalBridge) {
+  async function showStoredError({ workspace }: LocalBridge) {
     if (deriveTaskStatus(view.chat) !== "pending") return;
     const { session } = await workspace.get();
     if (session?.id === id && session.error && deriveTaskStatus(view.chat) === "pending") changeChat({ error: session.error });
@@ -197,7 +197,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
     },
     isOnScreen: () => viewers > 0,
     end() {
-      leave();
+      cancelLoad();
       announce.cancel();
     },
     /** Actions of the person. They reject on errors. Results appear in the chat through engine events. */

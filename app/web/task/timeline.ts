@@ -94,7 +94,7 @@ const knownChats = new WeakMap<EngineMessage, KnownChat>();
  * Returns the number of leading turns that can be reused: unchanged up to the start of the next turn, and followed by an answer both before
  * and now.
  */
-function countStanding(known: KnownChat, messages: readonly EngineMessage[], answered: number): number {
+function countUnchangedTurns(known: KnownChat, messages: readonly EngineMessage[], answered: number): number {
   let same = 0;
   while (same < messages.length && messages[same] === known.messages[same]) same++;
   const settled = Math.min(same - 1, answered, known.answered);
@@ -111,7 +111,7 @@ export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean
   if (!first) return [];
   const answered = messages.findLastIndex(isAnswer);
   const known = knownChats.get(first) ?? UNKNOWN;
-  const standing = countStanding(known, messages, answered);
+  const standing = countUnchangedTurns(known, messages, answered);
   const starts = known.starts.slice(0, standing);
   for (let at = standing ? known.starts[standing]! : 0; at < messages.length; at++) {
     const message = messages[at]!;

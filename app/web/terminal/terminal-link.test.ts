@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { linkTerminal, type TerminalState } from "./terminal-link.ts";
+import { connectTerminal, type TerminalState } from "./terminal-link.ts";
 import type { TerminalAttached, TerminalOutput } from "./terminal-source.ts";
 
 /** A simulated terminal that responds on demand, and a log of all calls and states. */
@@ -9,7 +9,7 @@ function play() {
   let answer = (_: TerminalAttached) => {};
   let print = (_: TerminalOutput) => {};
   let exit = (_: { id: string; reason?: string | null }) => {};
-  const link = linkTerminal(
+  const link = connectTerminal(
     {
       attach: (cols, rows) => {
         log.push(`attach ${cols}x${rows}`);

@@ -13,7 +13,7 @@ type Screen = {
 };
 
 /** Connects a terminal's screen with its process until `end` is called. Earlier output is replayed first, and no output appears twice. */
-export function linkTerminal(source: TerminalSource, screen: Screen, show: (state: TerminalState) => void) {
+export function connectTerminal(source: TerminalSource, screen: Screen, show: (state: TerminalState) => void) {
   type Exit = { id: string; reason?: string | null };
   let id: string | null = null;
   let ended = false;
@@ -23,7 +23,7 @@ export function linkTerminal(source: TerminalSource, screen: Screen, show: (stat
   let typed = "";
   let shownUntil = Number.NEGATIVE_INFINITY;
   /** Events that arrived before the terminal's id was known. */
-  let early: (() => void)[] | null = [];
+  let pendingEvents: (() => void)[] | null = [];
 
   function print({ id: from, data, end }: TerminalOutput) {
     if (from === id && (end === undefined || end > shownUntil)) screen.write(data);
@@ -37,8 +37,8 @@ export function linkTerminal(source: TerminalSource, screen: Screen, show: (stat
     if (from === id) finish(reason);
   }
   const stopListening = [
-    source.onData((output) => (early ? early.push(() => print(output)) : print(output))),
-    source.onExit((exit) => (early ? early.push(() => leave(exit)) : leave(exit))),
+    source.onData((output) => (pendingEvents ? pendingEvents.push(() => print(output)) : print(output))),
+    source.onExit((exit) => (pendingEvents ? pendingEvents.push(() => leave(exit)) : leave(exit))),
   ];
   function resize() {
     if (id === null) return;
@@ -65,8 +65,8 @@ export function linkTerminal(source: TerminalSource, screen: Screen, show: (stat
 
   function attached(answer: TerminalAttached) {
     if (ended) return answer.ok ? source.release(answer.id) : undefined;
-    const waiting = early ?? [];
-    early = null;
+    const waiting = pendingEvents ?? [];
+    pendingEvents = null;
     if (!answer.ok) return show({ kind: "closed", message: answer.error });
     id = answer.id;
     if (answer.replay) {

@@ -4,7 +4,7 @@ import "@xterm/xterm/css/xterm.css";
 import { copyToClipboard } from "../foundation/clipboard.ts";
 import { focusOnArrival } from "../ui/focus-restoration.ts";
 import { isApple } from "../ui/keys.ts";
-import { linkTerminal, type TerminalState } from "./terminal-link.ts";
+import { connectTerminal, type TerminalState } from "./terminal-link.ts";
 import type { TerminalSource } from "./terminal-source.ts";
 
 export type TerminalScreen = ReturnType<typeof openTerminalScreen>;
@@ -34,7 +34,7 @@ export function openTerminalScreen(container: HTMLElement, source: TerminalSourc
   fit();
   const take = () => focusOnArrival(terminal.textarea);
   take();
-  const link = linkTerminal(
+  const link = connectTerminal(
     source,
     {
       write: (text, drawn) => terminal.write(text, drawn),

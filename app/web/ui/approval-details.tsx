@@ -3,12 +3,12 @@ import { type PatchRow, parsePatchText } from "../../common/patch-text.ts";
 import { CornerDownRight } from "./icons.ts";
 import {
   changedParts,
+  hideUnchangedLineEndings,
   type Part,
   type Piece,
   type Reading,
   visibleLines,
   visiblePieces,
-  withoutKeptEnds,
 } from "./invisible-characters.ts";
 
 const WRAPS = "min-w-0 flex-1 whitespace-pre-wrap wrap-anywhere [tab-size:4]";
@@ -86,7 +86,7 @@ function partsByRow(rows: readonly PatchRow[]): ReadonlyMap<PatchRow, Part[]> {
 }
 
 function Changes({ patch }: { patch: string }) {
-  const hunks = withoutKeptEnds(parsePatchText(patch));
+  const hunks = hideUnchangedLineEndings(parsePatchText(patch));
   const digits = Math.max(...hunks.flat().map(({ oldLine = 0, newLine = 0 }) => `${Math.max(oldLine, newLine)}`.length));
   return hunks.map((hunk, at) => {
     const parts = partsByRow(hunk);

@@ -2,7 +2,7 @@
  * Elements that had the focus, latest last. When a dialog closes, the focus returns to the latest one that still exists: the opener may be
  * gone, for example a menu item.
  */
-let trail: HTMLElement[] = [];
+let focusHistory: HTMLElement[] = [];
 
 /** Records the focus, and restores it when a focused control is disabled or removed. Returns a function that stops this. */
 export function followFocus(): () => void {
@@ -10,7 +10,7 @@ export function followFocus(): () => void {
     if (target instanceof HTMLElement) noteFocus(target);
   };
   document.addEventListener("focusin", follow);
-  const stops = [keepKeyboard(), keepWhileDisabled()];
+  const stops = [restoreAfterRemoval(), restoreAfterDisabled()];
   return () => {
     document.removeEventListener("focusin", follow);
     for (const stop of stops) stop();
@@ -18,7 +18,7 @@ export function followFocus(): () => void {
 }
 
 /** Restores the focus to a control that was disabled while its action ran, unless the person has moved the focus. */
-function keepWhileDisabled(): () => void {
+function restoreAfterDisabled(): () => void {
   let waiting: Element | null = null;
   const forget = () => {
     waiting = null;
@@ -77,7 +77,7 @@ type Pressed = { element: HTMLElement; place: DOMRect; around: HTMLElement[]; pa
 let pressed: Pressed | null = null;
 /** The person is navigating with Tab or the arrow keys. */
 let walks = false;
-function placeOf(element: HTMLElement): Pressed {
+function controlPosition(element: HTMLElement): Pressed {
   const around: HTMLElement[] = [];
   const overlay = element.closest(OVERLAYS);
   for (let item = element.parentElement; item; item = item === overlay ? null : item.parentElement) around.push(item);
@@ -97,7 +97,7 @@ function nextAfter({ element, place, around }: Pressed) {
 }
 
 /** When a key press removes its own control, moves the focus to the control that takes its position. */
-function keepKeyboard(): () => void {
+function restoreAfterRemoval(): () => void {
   let given: Element | null = null;
   let asked = 0;
 
@@ -119,7 +119,7 @@ function keepKeyboard(): () => void {
     if (!(element instanceof HTMLElement) || element === document.body || element.matches("a[href]")) return;
     const types = event.key.length === 1 && !event.ctrlKey && !event.metaKey;
     if (types && element.matches("input, textarea, [contenteditable]")) return;
-    pressed = placeOf(element);
+    pressed = controlPosition(element);
   }
 
   function look() {
@@ -129,7 +129,7 @@ function keepKeyboard(): () => void {
     const active = document.activeElement;
     // After a navigation, the new page sets the focus itself.
     if (location.pathname !== page) return forget();
-    // The control still exists. If it is only disabled, `keepWhileDisabled` restores the focus.
+    // The control still exists. If it is only disabled, `restoreAfterDisabled` restores the focus.
     if (element.checkVisibility()) return;
     if (active !== element && active !== document.body) return forget();
     pressed.lostAt ??= performance.now();
@@ -160,7 +160,7 @@ function keepKeyboard(): () => void {
 
 /** Records the element as if it had the focus. Some browsers don't focus a button on click. */
 export function noteFocus(element: HTMLElement): void {
-  trail = [...trail.filter((other) => other.isConnected && other !== element), element];
+  focusHistory = [...focusHistory.filter((other) => other.isConnected && other !== element), element];
 }
 
 /** Moves the focus to this element when the current dialog or menu closes. If nothing has the focus, moves it immediately. */
@@ -186,14 +186,14 @@ export function returnFocus(event: Event): void {
   event.preventDefault();
   // Something else that opened in the meantime, such as a page, already has the focus.
   if (document.activeElement !== document.body) return;
-  for (const element of trail.toReversed()) {
+  for (const element of focusHistory.toReversed()) {
     // Skip items of menus that are closing, although they are still visible.
     if (!element.isConnected || element.closest("[role=menu]")) continue;
     element.focus({ preventScroll: true });
     // Skip elements that can't be focused, such as a row that is being deleted. Inert elements aren't skipped.
     if (document.activeElement !== element && !element.closest("[inert]")) continue;
     // The confirmed action may remove this element, so watch it like the control of a key press.
-    if (pressed) pressed = placeOf(element);
+    if (pressed) pressed = controlPosition(element);
     return;
   }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { parsePatchText } from "../../common/patch-text.ts";
-import { changedParts, type Reading, visibleLines, visiblePieces, withoutKeptEnds } from "./invisible-characters.ts";
+import { changedParts, hideUnchangedLineEndings, type Reading, visibleLines, visiblePieces } from "./invisible-characters.ts";
 
 /** Returns one string per line, with named invisible characters in brackets. */
 const seen = (text: string, reading: Reading = "code") =>
@@ -47,7 +47,7 @@ test.each([
   ["a line that changes from CRLF to LF", " a\r|-b\r|+b", " a|-b\r|+b"],
   ["a CRLF line in an LF file", " a|+b\r| c", " a|+b\r| c"],
 ])("hides unchanged line endings: %s", (_what, patch, shown) => {
-  const rows = withoutKeptEnds(parsePatchText(`@@ line 1 @@\n${patch.replaceAll("|", "\n")}`)).flat();
+  const rows = hideUnchangedLineEndings(parsePatchText(`@@ line 1 @@\n${patch.replaceAll("|", "\n")}`)).flat();
   expect(rows.map(({ text }) => text).join("|")).toBe(shown);
 });
 

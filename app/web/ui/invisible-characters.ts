@@ -93,7 +93,7 @@ export function visibleLines(text: string, reading: Reading): VisibleLine[] {
  * Removes the carriage return from diff rows where the line ending doesn't change: in unchanged rows, and in changes whose rows all end
  * with CRLF like the file.
  */
-export function withoutKeptEnds(hunks: readonly PatchRow[][]): PatchRow[][] {
+export function hideUnchangedLineEndings(hunks: readonly PatchRow[][]): PatchRow[][] {
   const isMark = (row: PatchRow | undefined, marks: string) => row !== undefined && marks.includes(row.text[0] ?? " ");
   const endsSo = ({ text }: PatchRow) => text.endsWith("\r");
   const same = hunks.flat().filter((row) => isMark(row, " "));

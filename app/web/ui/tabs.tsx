@@ -6,7 +6,7 @@ import { Count } from "./status.tsx";
 export const Tabs = Primitive.Root;
 
 /** Scrolls only the tab list. `scrollIntoView` would also scroll the page. */
-function bringIntoSight(tab: Element, list: Element) {
+function scrollTabIntoView(tab: Element, list: Element) {
   const [{ left, right }, room] = [tab.getBoundingClientRect(), list.getBoundingClientRect()];
   list.scrollLeft += Math.min(0, left - room.left) || Math.max(0, right - room.right);
 }
@@ -17,12 +17,12 @@ export function TabList({ className = "", ...props }: ComponentProps<typeof Prim
   const shown = useRef<Element | null>(null);
   useEffect(() => {
     const chosen = list.current?.querySelector("[aria-selected=true]") ?? null;
-    if (chosen && chosen !== shown.current) bringIntoSight(chosen, list.current!);
+    if (chosen && chosen !== shown.current) scrollTabIntoView(chosen, list.current!);
     shown.current = chosen;
   });
   // Elements next to the list may change its width.
   useEffect(() => {
-    const sizes = new ResizeObserver(() => shown.current && bringIntoSight(shown.current, list.current!));
+    const sizes = new ResizeObserver(() => shown.current && scrollTabIntoView(shown.current, list.current!));
     sizes.observe(list.current!);
     return () => sizes.disconnect();
   }, []);

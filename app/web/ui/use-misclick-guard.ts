@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef } from "react";
 
 /** Ignore clicks until the buttons have stayed in place for 300 ms: a layout shift must not turn a click into consent. */
-const STANDS_MS = 300;
+const STABLE_MS = 300;
 
 /**
  * Protects approval buttons from accidental clicks. A click counts only if the buttons had the same position and meaning for 300 ms before
@@ -22,7 +22,7 @@ export function useMisclickGuard(whole: RefObject<HTMLElement | null>, bar: RefO
   const isSame = () => latest.current === seen.current.shown;
   const isAsSeen = ({ x, y }: DOMRectReadOnly) =>
     Math.abs(x - seen.current.x) < 2 && Math.abs(y - seen.current.y) < 2 && isSame();
-  const lasts = (since: number) => seen.current.until - since >= STANDS_MS;
+  const lasts = (since: number) => seen.current.until - since >= STABLE_MS;
   const stands = (place: DOMRectReadOnly) => isAsSeen(place) && lasts(seen.current.there);
   const standsNow = () => stands(bar.current!.getBoundingClientRect());
   const isKnown = () => isSame() && lasts(seen.current.same);

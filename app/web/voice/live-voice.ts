@@ -72,7 +72,7 @@ export function createLiveVoice(host: Host) {
     mine.start();
   }
   /** Restarts the recognizer, which discards its results. */
-  function listenAnew() {
+  function restartRecognizer() {
     if (recognizer) recognizer.abort();
     else listen();
   }
@@ -96,7 +96,7 @@ export function createLiveVoice(host: Host) {
     const mine: Turn = { baseline: reply.text || null, sawAgent: false, offset: 0, finished: false, toldBlocked: false };
     turn = mine;
     change({ phase: "thinking", heard: "", caption: "", lastSaid: said });
-    listenAnew();
+    restartRecognizer();
     host.send(said).then(undefined, () => turn === mine && finish());
   }
 
@@ -148,15 +148,15 @@ export function createLiveVoice(host: Host) {
   function finish() {
     turn = null;
     change({ phase: "listening", caption: "" });
-    listenAnew();
+    restartRecognizer();
   }
-  function silenceVelmo() {
+  function stopSpeaking() {
     pieces.clear();
     speechSynthesis.cancel();
   }
   /** Stops the agent and its speech, and listens again. */
   function endTurn() {
-    silenceVelmo();
+    stopSpeaking();
     if (turn && reply.active) host.stopAgent();
     turn = null;
     change({ phase: "listening", caption: "" });
@@ -164,7 +164,7 @@ export function createLiveVoice(host: Host) {
   function forgetHeard() {
     clearTimeout(silence);
     change({ heard: "" });
-    listenAnew();
+    restartRecognizer();
   }
 
   return {
@@ -187,7 +187,7 @@ export function createLiveVoice(host: Host) {
       open = false;
       clearTimeout(silence);
       recognizer?.abort();
-      silenceVelmo();
+      stopSpeaking();
     },
   };
 }

@@ -6,7 +6,7 @@ const NO_SPEECH = "No speech was heard. Try again, and click the mic again when 
 export const canRecord = () => typeof MediaRecorder !== "undefined" && Boolean(navigator.mediaDevices?.getUserMedia);
 
 /** Records until `signal` aborts, or up to the maximum length of a recording. */
-function recordStretch(stream: MediaStream, signal: AbortSignal) {
+function recordClip(stream: MediaStream, signal: AbortSignal) {
   const recorder = new MediaRecorder(stream);
   const chunks: Blob[] = [];
   recorder.ondataavailable = ({ data }) => chunks.push(data);
@@ -78,7 +78,7 @@ export async function recordSpeech({ end, transcribe, onPhase, onTranscript, onE
   const texts: string[] = [];
   const notWritten = new Map<number, Blob>();
 
-  async function writeDown(clip: Blob, place: number) {
+  async function transcribeClip(clip: Blob, place: number) {
     texts[place] = "";
     try {
       const wav = await recordingToWav(clip);
@@ -92,16 +92,16 @@ export async function recordSpeech({ end, transcribe, onPhase, onTranscript, onE
     }
   }
   async function again() {
-    for (const [place, clip] of [...notWritten]) await writeDown(clip, place);
+    for (const [place, clip] of [...notWritten]) await transcribeClip(clip, place);
   }
 
   let written = Promise.resolve();
   let last: Promise<Blob> | null = null;
   for (let place = 0; !end.signal.aborted && stream.active; place++) {
     if (!last) onPhase("listening");
-    const { clip, over } = recordStretch(stream, end.signal);
+    const { clip, over } = recordClip(stream, end.signal);
     last = clip;
-    written = written.then(async () => writeDown(await clip, place));
+    written = written.then(async () => transcribeClip(await clip, place));
     await over;
   }
   await last;

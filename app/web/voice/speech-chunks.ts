@@ -24,15 +24,15 @@ function endOfSentences(text: string, start: number): number {
 }
 
 const segmenter = new Intl.Segmenter(undefined, { granularity: "word" });
-const wordsOf = (text: string) =>
+const normalizedWords = (text: string) =>
   Array.from(segmenter.segment(text.toLowerCase()))
     .filter(({ isWordLike }) => isWordLike)
     .map(({ segment }) => segment);
 
 /** Whether the person interrupts Velmo: at least two words that aren't mostly an echo of Velmo's own speech. */
 export function isInterruption(heard: string, spoken: string): boolean {
-  const words = wordsOf(heard);
-  const said = new Set(wordsOf(spoken));
+  const words = normalizedWords(heard);
+  const said = new Set(normalizedWords(spoken));
   return words.length >= 2 && words.filter((word) => said.has(word)).length < words.length * 0.6;
 }
 

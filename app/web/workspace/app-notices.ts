@@ -6,7 +6,7 @@ import { useSubscription } from "../foundation/subscriptions.ts";
 import { addToast } from "../ui/index.ts";
 
 /** Shows a toast if the app on screen was deleted. Apps that only exist in a chat are skipped: the chat reports their removal. */
-export function useTellGone(apps: readonly Workpiece[], selected: Workpiece | null) {
+export function useDeletedAppNotice(apps: readonly Workpiece[], selected: Workpiece | null) {
   const shown = useRef(selected);
   useEffect(() => {
     const before = shown.current;

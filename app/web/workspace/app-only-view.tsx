@@ -5,7 +5,7 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { NARROW_WINDOW, useWindowWidth } from "../studio/panel-layout.ts";
 import { Button, EmptyState, Notice } from "../ui/index.ts";
 import { AppFrame } from "./app-frame/app-frame.tsx";
-import { useTellGone } from "./app-notices.ts";
+import { useDeletedAppNotice } from "./app-notices.ts";
 import { AppTabs } from "./pane/app-tabs.tsx";
 import { FolderSiteLine } from "./pane/folder-site-line.tsx";
 import { firstOf } from "./pane/view-mode.ts";
@@ -34,7 +34,7 @@ export function AppOnlyView({
   const navigate = useNavigate({ from: "/workspace/$id" });
   const selected = firstOf(apps, w, metadata.defaultBrimloId);
   const app = useApp(overseer, selected?.id);
-  useTellGone(apps, selected);
+  useDeletedAppNotice(apps, selected);
   const isFolderSite = selected?.output?.id === "site";
   const several = apps.length > 1;
   const choose = (w: number) => void navigate({ search: (before) => ({ ...before, w }) });

@@ -6,7 +6,7 @@ import { withApp } from "../foundation/open-workspace.ts";
 import { callWithRetry } from "../foundation/session/retry-call.ts";
 import { signedInAccount } from "../foundation/session/token-store.ts";
 import { addToast } from "../ui/index.ts";
-import type { Told } from "./app-frame/app-host.ts";
+import type { AppEvents } from "./app-frame/app-host.ts";
 import { type Call, send } from "./app-frame/app-link.ts";
 
 /** App types that save all input and whose calls are idempotent. */
@@ -16,26 +16,26 @@ const isEntry = ({ name, values: [entry] }: Call) => name === "add" && isRecord(
 /** Maximum number of characters of the lost text in the message. */
 const MAX_SHOWN = 80;
 /** Fields of a cell or a slide block that contain text. */
-const WRITTEN = ["value", "eyebrow", "title", "body", "label", "text"];
+const TEXT_FIELDS = ["value", "eyebrow", "title", "body", "label", "text"];
 
 const listIn = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const textOf = (html: string) =>
+const htmlToText = (html: string) =>
   new DOMParser().parseFromString(html.replace(/<br>|<\/(?:li|p|t[dhr])>/g, "\n$&"), "text/html").body.textContent.trim();
 /** Text of a call in readable form, one line per cell, text or paragraph. */
-function wordsIn({ values: [sent] }: Call): string {
+function callText({ values: [sent] }: Call): string {
   const { blocks, changes } = Object(sent);
   // Unchanged paragraphs are sent as indexes instead of HTML.
-  const paragraphs = listIn(blocks).map((block) => (typeof block === "string" ? textOf(block) : ""));
+  const paragraphs = listIn(blocks).map((block) => (typeof block === "string" ? htmlToText(block) : ""));
   const records: object = Object.assign({}, ...listIn(changes).map((change) => Object(change).records));
   const texts = Object.values(records).flatMap((record) => {
     const fields = { ...record, ...record?.props };
-    return WRITTEN.map((name) => String(fields[name] ?? ""));
+    return TEXT_FIELDS.map((name) => String(fields[name] ?? ""));
   });
   return [...paragraphs, ...texts].filter((text) => text.trim()).join("\n");
 }
 
-/** Like `wordsIn`, for other types of apps. */
-function fieldsIn({ values: [sent] }: Call): string {
+/** Like `callText`, for other types of apps. */
+function callFields({ values: [sent] }: Call): string {
   const { key: _key, ...fields } = isRecord(sent) ? sent : { sent };
   return Object.values(fields)
     .filter((field) => field && ["string", "number"].includes(typeof field))
@@ -43,10 +43,10 @@ function fieldsIn({ values: [sent] }: Call): string {
 }
 
 /** Shows text that couldn't be saved, with a button to copy it. The message stays until the text was copied or the person closes it. */
-function offer(title: string, words: string) {
+function offerLostText(title: string, words: string) {
   const onClick = async () => {
     if (await copyToClipboard(words)) addToast({ title: "Copied", variant: "success" });
-    else offer(title, words);
+    else offerLostText(title, words);
   };
   const toast = { title: `“${title}” doesn't have your last changes`, variant: "error" } as const;
   if (!words) return addToast({ ...toast, description: "They couldn't be saved." });
@@ -59,9 +59,9 @@ function offer(title: string, words: string) {
 export function sendLater(
   workspaceId: string,
   { id: brimloId, title, output }: Workpiece,
-): Required<Pick<Told, "savesAll" | "onLeft">> {
+): Required<Pick<AppEvents, "savesAll" | "onLeft">> {
   const savesAll = SAVING_ALL.includes(output?.id ?? "");
-  const onLeft: Told["onLeft"] = (calls, { chatId, page }) => {
+  const onLeft: AppEvents["onLeft"] = (calls, { chatId, page }) => {
     const given = calls.filter((call) => (savesAll ? call.name !== "look" : call.key || isEntry(call)));
     // Calls without changes don't need to be repeated.
     if (!given.length) return;
@@ -89,9 +89,9 @@ export function sendLater(
     ).catch((error) => {
       console.warn("Failed to save the last edits of a closed app:", error);
       // In apps that save all input, the last call contains the text of the earlier ones.
-      const words = savesAll ? lost.slice(-1).map(wordsIn) : lost.map(fieldsIn);
+      const words = savesAll ? lost.slice(-1).map(callText) : lost.map(callFields);
       // Shows the text only to its author: another account may have signed in since.
-      offer(title, signedInAccount() === writer ? words.join("\n") : "");
+      offerLostText(title, signedInAccount() === writer ? words.join("\n") : "");
     });
   };
   return { savesAll, onLeft };

@@ -9,11 +9,11 @@ import { ConversationPanel } from "../conversation/conversation-panel.tsx";
 import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
 import { useQuery } from "../foundation/query-cache.ts";
 import { useSetting } from "../foundation/setting.ts";
-import { NARROW_WINDOW, useRoomForOwnPanel, useWindowWidth } from "../studio/panel-layout.ts";
+import { NARROW_WINDOW, useOwnPanelWidth, useWindowWidth } from "../studio/panel-layout.ts";
 import { addToast, PanelResizeHandle, Progress, SegmentedControl } from "../ui/index.ts";
 import { ActivityPanel, useActivity, waitingActions } from "./activity-panel.tsx";
 import { tryApp } from "./app-frame/try-app.ts";
-import { useServerLogs, useTellGone } from "./app-notices.ts";
+import { useDeletedAppNotice, useServerLogs } from "./app-notices.ts";
 import { useSharedCode } from "./code/use-shared-code.ts";
 import { AppPane } from "./pane/app-pane.tsx";
 import { OutputsRail } from "./pane/outputs-rail.tsx";
@@ -87,7 +87,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
   const choice = useAppChoice({ apps, metadata, chats, accepted });
   const { chatId, draftChatId, selected, paneOpen } = choice;
   const app = useApp(overseer, selected?.id);
-  useTellGone(choice.visible, selected);
+  useDeletedAppNotice(choice.visible, selected);
   const sizes = usePaneSizes();
   const [railExpanded, setRailExpanded] = useSetting(railExpandedSetting);
 
@@ -150,7 +150,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
   const withPane = paneOpen && app && selected;
   const narrow = useWindowWidth() < NARROW_WINDOW;
   const alone = sizes.maximized || narrow;
-  useRoomForOwnPanel(Boolean(withPane) && !sizes.maximized, WIDTH_WITH_PANE);
+  useOwnPanelWidth(Boolean(withPane) && !sizes.maximized, WIDTH_WITH_PANE);
   return (
     <div className="flex h-full flex-col">
       <WorkspaceHeader

@@ -60,7 +60,7 @@
 
   /** Label of an input button. Typed values aren't labels. */
   const inputWords = (/** @type {any} */ input) => (/^(submit|button|reset)$/.test(input.type) ? input.value : input.alt);
-  const wordsOf = (/** @type {any} */ part) =>
+  const elementLabel = (/** @type {any} */ part) =>
     [part.getAttribute("aria-label"), part.title, part.matches("input") ? inputWords(part) : textOf(part)]
       .filter(Boolean)
       .join(" · ");
@@ -272,7 +272,7 @@
         label: labelOf(element),
         editable: Boolean(isEditable()),
         manyLines: element.isContentEditable || element.matches("textarea") || Boolean(element.editContext),
-        submit: submit ? wordsOf(submit) || "Submit" : null,
+        submit: submit ? elementLabel(submit) || "Submit" : null,
         isByLetter: isByLetter(),
         connected: node.isConnected,
         isFrame: element.matches(FRAME),
@@ -318,7 +318,7 @@
     },
     actionable: () => actionableOf(element),
     words: (name) => ({
-      words: wordsOf(element).slice(0, 5000),
+      words: elementLabel(element).slice(0, 5000),
       isButton: isButton(),
       // A link with an image wider than 48 px shows where it leads.
       isIcon: element.matches("a, [onclick]:not(input)") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
@@ -330,7 +330,7 @@
       isForFile: (element.closest("label")?.control ?? element).matches("input[type=file]"),
       isEditable: Boolean(isEditable()) || element.matches("select"),
       language: element.closest("[lang]")?.lang || document.documentElement.lang,
-      tellsField: tellsField(name + wordsOf(element)),
+      tellsField: tellsField(name + elementLabel(element)),
       holdsFields: element.querySelector("input, textarea, select, [contenteditable]") !== null,
     }),
 

@@ -10,7 +10,7 @@
   }
 
   /** @returns {string} */
-  function textOf(/** @type {any} */ node, depth = 0) {
+  function readableText(/** @type {any} */ node, depth = 0) {
     if (node.nodeType === 3) return node.data.replace(/\s+/g, " ");
     if (node.nodeType === 11) return within(node, depth);
     if (node.nodeType !== 1 || node.matches("script, style, noscript, template") || !shown(node)) return "";
@@ -22,16 +22,16 @@
   function within(/** @type {any} */ node, /** @type {number} */ depth) {
     const assigned = node.localName === "slot" ? node.assignedNodes() : [];
     const parts = assigned.length ? assigned : (node.shadowRoot ?? node).childNodes;
-    return [...parts].map((part) => textOf(part, depth + 1)).join("");
+    return [...parts].map((part) => readableText(part, depth + 1)).join("");
   }
 
   const { body } = document;
-  if (all) return { all: body ? textOf(body) : "" };
+  if (all) return { all: body ? readableText(body) : "" };
   const articles = document.querySelectorAll("article");
   // One of several articles is a teaser, not the main content.
   const main = document.querySelector("main, [role=main]") ?? (articles.length === 1 ? articles[0] : null);
-  const mainText = main ? textOf(main).trim() : "";
-  const text = mainText.length > 200 || !body ? mainText : textOf(body);
+  const mainText = main ? readableText(main).trim() : "";
+  const text = mainText.length > 200 || !body ? mainText : readableText(body);
   const isSeen = innerWidth > 40 && innerHeight > 20;
   return { text: text.replace(/\n{3,}/g, "\n\n").trim(), isSeen };
 };

@@ -5,7 +5,7 @@ import { numberFormatCode, readCell, type TypedValue } from "../../../common/cel
 import { isRecord } from "../../../common/is-record.ts";
 import { buildPackage, relationshipsXml } from "../office-package.ts";
 import { escapeXml, XML_DECLARATION } from "../xml.ts";
-import { createPauses } from "../zip.ts";
+import { createYield } from "../zip.ts";
 import { createColumns, USUAL_WIDTH } from "./columns.ts";
 import { formulaText } from "./formulas.ts";
 import { type CellLook, createStyles, SHEET_NAMESPACE } from "./styles.ts";
@@ -118,7 +118,7 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
   }
   const formatOf = createShownFormats(cellAt, sheetOf);
   const styles = createStyles();
-  const pause = createPauses();
+  const pause = createYield();
   const placeIn = (name: string) => {
     const sheet = sheetOf(name);
     return sheet && String(sheets.indexOf(sheet));

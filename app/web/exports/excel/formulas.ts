@@ -1,7 +1,7 @@
 import { sheetIn, type Token } from "../../../common/cells/formula.ts";
 
 /** Functions that are newer than the file format. In the file they need the prefix `_xlfn.`. */
-const YOUNGER = new Set(
+const NEWER_FUNCTIONS = new Set(
   `ACOT ACOTH AGGREGATE ARABIC ARRAYTOTEXT BASE BETA.DIST BETA.INV BINOM.DIST BINOM.DIST.RANGE BINOM.INV BITAND BITLSHIFT BITOR
   BITRSHIFT BITXOR BYCOL BYROW CEILING.MATH CEILING.PRECISE CHISQ.DIST CHISQ.DIST.RT CHISQ.INV CHISQ.INV.RT CHISQ.TEST CHOOSECOLS
   CHOOSEROWS COMBINA CONCAT CONFIDENCE.NORM CONFIDENCE.T COT COTH COVARIANCE.P COVARIANCE.S CSC CSCH DAYS DECIMAL DROP ENCODEURL
@@ -63,7 +63,7 @@ export function formulaText(tokens: readonly Token[], nameOf: (sheet: string) =>
     if (kind === "call") {
       const name = text.slice(0, -1).trimEnd().toUpperCase();
       calls.push({ name, commas: 0, isEmpty: true });
-      return `${RENAMED[name] ?? (YOUNGER.has(name) ? `_xlfn.${name}` : name)}(`;
+      return `${RENAMED[name] ?? (NEWER_FUNCTIONS.has(name) ? `_xlfn.${name}` : name)}(`;
     }
     // Excel reports a file as damaged if a formula refers to a missing sheet.
     if (isGone(tokens[at - 1])) return "#REF!";

@@ -2,7 +2,7 @@ import { isRecord } from "../../../common/is-record.ts";
 import { buildPackage, type Relationship, relationshipsXml } from "../office-package.ts";
 import type { ImageAsset, Transcoder } from "../pictures.ts";
 import { XML_DECLARATION } from "../xml.ts";
-import { createPauses } from "../zip.ts";
+import { createYield } from "../zip.ts";
 import { convertBlocks, paragraph, TOP } from "./blocks.ts";
 import { MAIN, numberingXml, type OrderedList, stylesXml } from "./fixed-parts.ts";
 import { styleOf } from "./formatting.ts";
@@ -69,7 +69,7 @@ export async function buildDocx(model: DocsDocument, { transcode }: { transcode:
   const build: Build = {
     transcode,
     nextDrawingId: 1,
-    pause: createPauses(),
+    pause: createYield(),
     relate(type, target, isExternal) {
       const id = `rId${100 + relationships.length}`;
       relationships.push({ id, type, target, isExternal });

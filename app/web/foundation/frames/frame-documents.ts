@@ -3,7 +3,7 @@
 /** Runs an app of a workspace. */
 export const BRIMLO_FRAME_URL = "/brimlo-frame.html";
 /** Runs an app in a process of its own, so that an app that hangs doesn't block the studio. */
-export const LONE_FRAME_URL = "/brimlo-frame.html?alone";
+export const ISOLATED_FRAME_URL = "/brimlo-frame.html?alone";
 
 /** Runs a page of a connector for an external service. */
 export const GATEKEEPER_FRAME_URL = "/gatekeeper-frame.html";

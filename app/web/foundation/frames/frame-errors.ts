@@ -13,7 +13,7 @@ const isText = (value: unknown): value is string => typeof value === "string";
 const oneOf = (known: string[], value: unknown, otherwise: string) => (known.includes(value as string) ? value : otherwise);
 
 /** Truncates each text to its limit and sets `truncated` if anything was removed. */
-function capped(type: unknown, message: unknown, stack: unknown, wasCut = false): SerializedException {
+function truncateException(type: unknown, message: unknown, stack: unknown, wasCut = false): SerializedException {
   const name = isText(type) && type ? type : "Error";
   const isCut =
     name.length > MAX.name || (isText(message) && message.length > MAX.message) || (isText(stack) && stack.length > MAX.stack);
@@ -30,7 +30,7 @@ export function serializeThrownValue(value: unknown): SerializedException {
   try {
     if (value === null) return { type: "NullThrown" };
     if (typeof value === "function") return { type: "FunctionThrown" };
-    if (typeof value !== "object") return capped(`${typeof value}Thrown`, String(value), undefined);
+    if (typeof value !== "object") return truncateException(`${typeof value}Thrown`, String(value), undefined);
     const read = (field: string) => {
       try {
         return (value as Record<string, unknown>)[field];
@@ -38,7 +38,7 @@ export function serializeThrownValue(value: unknown): SerializedException {
         return undefined;
       }
     };
-    return capped(read("name"), read("message"), read("stack"));
+    return truncateException(read("name"), read("message"), read("stack"));
   } catch {
     return { type: "UninspectableThrown", truncated: true };
   }
@@ -58,7 +58,7 @@ export function handleFrameErrorMessage(
   const { failureSite, severity, handled, captureMechanism, exception } = data.report;
   const site = isText(failureSite) && failureSite ? failureSite : "frame.unknown";
   const thrown = isRecord(exception)
-    ? capped(exception.type, exception.message, exception.stack, exception.truncated === true)
+    ? truncateException(exception.type, exception.message, exception.stack, exception.truncated === true)
     : exception === undefined
       ? undefined
       : serializeThrownValue(exception);

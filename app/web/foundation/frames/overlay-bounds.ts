@@ -11,7 +11,7 @@ const shown = new Map<Element, number>();
  * Sets the CSS variable `--laid-over`: the width at the window's right edge that overlays cover. Floating elements such as toasts stay
  * outside it.
  */
-function leaveRoom(element: Element, left: number | null) {
+function reserveOverlaySpace(element: Element, left: number | null) {
   if (left === null) shown.delete(element);
   else shown.set(element, left);
   const room = shown.size ? Math.max(0, innerWidth - Math.min(...shown.values())) : 0;
@@ -28,7 +28,7 @@ export function observeElementBounds(element: Element, onRect: (rect: Rectangle)
     if (place === last) return;
     last = place;
     // A hidden element, for example under an expanded side panel, has no width and covers nothing.
-    leaveRoom(element, width ? x : null);
+    reserveOverlaySpace(element, width ? x : null);
     onRect({ x: Math.max(0, x), y: Math.max(0, y), width, height });
   };
   const { ask, cancel } = oncePerFrame(measure);
@@ -41,7 +41,7 @@ export function observeElementBounds(element: Element, onRect: (rect: Rectangle)
     cancel();
     sizes.disconnect();
     window.removeEventListener("resize", ask);
-    leaveRoom(element, null);
+    reserveOverlaySpace(element, null);
   };
 }
 

@@ -10,8 +10,8 @@ const LOOPBACK = /^(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/;
 const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
 const PING_EVERY = 30_000;
 /** Timeout for a ping in ms. After it, the connection is shown as lost. */
-const PATIENCE = 5_000;
-const SILENCE = 3_000;
+const PING_TIMEOUT_MS = 5_000;
+const SILENCE_TIMEOUT_MS = 3_000;
 const MIN_SPACING = 1_000;
 const MAX_SPACING = 10_000;
 
@@ -41,7 +41,7 @@ function callOnSilence(socket: WebSocket, onSilence: () => void) {
     timer ??= setTimeout(() => {
       timer = undefined;
       onSilence();
-    }, SILENCE);
+    }, SILENCE_TIMEOUT_MS);
     send(message);
   };
   socket.addEventListener("message", stop);
@@ -102,7 +102,7 @@ export function createConnection<Stub extends Session>(
   let isSending = () => false;
   let pinging: { stub: Stub; answered: Promise<unknown> } | null = null;
   /** Ends the current backoff early. Null while there is none. */
-  let hurry: (() => void) | null = null;
+  let skipBackoff: (() => void) | null = null;
 
   function change(next: Partial<Connection<Stub>>) {
     current = { ...get(), ...next };
@@ -129,7 +129,7 @@ export function createConnection<Stub extends Session>(
       if (isSending()) return;
       clearInterval(late);
       if (current?.stub === stub && !current.connectionLost) change({ connectionLost: true });
-    }, PATIENCE);
+    }, PING_TIMEOUT_MS);
     const answered = stub.ping().finally(() => {
       clearInterval(late);
       if (pinging?.stub === stub) pinging = null;
@@ -155,10 +155,10 @@ export function createConnection<Stub extends Session>(
     if (wait > 0) {
       console.log(`Will try again in ${Math.round(wait / 1000)} seconds...`);
       await new Promise<void>((resolve) => {
-        hurry = resolve;
+        skipBackoff = resolve;
         setTimeout(resolve, wait);
       });
-      hurry = null;
+      skipBackoff = null;
       console.log("Retrying connection...");
       spacing = Math.min(spacing * 2, MAX_SPACING);
     } else {
@@ -182,12 +182,12 @@ export function createConnection<Stub extends Session>(
     subscribe,
     /** Reconnects immediately. Resolves when the server has answered, or after a timeout. */
     async tryAgain() {
-      if (hurry) hurry();
+      if (skipBackoff) skipBackoff();
       else get().stub[Symbol.dispose]();
       // Wait until the new session has replaced the old one. It also keeps the button's busy state visible long enough.
       await new Promise((resolve) => setTimeout(resolve, 600));
-      hurry?.();
-      await Promise.race([ping(get().stub).catch(() => {}), new Promise((resolve) => setTimeout(resolve, PATIENCE))]);
+      skipBackoff?.();
+      await Promise.race([ping(get().stub).catch(() => {}), new Promise((resolve) => setTimeout(resolve, PING_TIMEOUT_MS))]);
     },
     /** Call this after the server has answered on the current session. */
     markConnectionRestored,

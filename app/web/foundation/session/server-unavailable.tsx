@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Button, CloudOff, EmptyState } from "../../ui/index.ts";
 import { connection } from "./connection.ts";
-import { SERVER_AWAY } from "./session.ts";
+import { SERVER_UNREACHABLE } from "./session.ts";
 
 /** Page shown if the server can't be reached and the account is therefore unknown. The person stays signed in. */
 export function ServerUnavailable({ sentence }: { sentence: string }) {
@@ -17,7 +17,7 @@ export function ServerUnavailable({ sentence }: { sentence: string }) {
         page
         icon={<CloudOff />}
         title={sentence.replace(/\.$/, "")}
-        description={sentence === SERVER_AWAY && "Velmo keeps trying. What you typed is still here."}
+        description={sentence === SERVER_UNREACHABLE && "Velmo keeps trying. What you typed is still here."}
       >
         <Button variant="primary" busy={trying} onClick={() => void tryAgain()}>
           Try again

@@ -13,10 +13,10 @@ export type SessionState = {
   readonly error: string | null;
 };
 const SIGNED_OUT: SessionState = { token: null, authenticatedApi: null, isLoading: false, error: null };
-export const SERVER_AWAY = "Can't reach the server.";
+export const SERVER_UNREACHABLE = "Can't reach the server.";
 const TRIES = 3;
 /** Timeout in ms for the server's answer when signing out. A dead connection must not keep the person signed in. */
-const LOGOUT_PATIENCE = 3_000;
+const LOGOUT_TIMEOUT_MS = 3_000;
 
 type Collaborators = {
   getToken: () => string | null;
@@ -46,7 +46,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
   let held: { api: AccountStub; token: string } | null = null;
   let generation = 0;
   /** Tokens that were signed out here, but perhaps not on the server. */
-  const toEnd = new Set<string>();
+  const pendingLogouts = new Set<string>();
 
   function change(next: SessionState) {
     if (next === SIGNED_OUT) clearQueries();
@@ -83,7 +83,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
           return change(SIGNED_OUT);
         }
         if (!refresh && attempt === TRIES) {
-          const sentence = (!isConnectionError(error) && error instanceof Error && error.message) || SERVER_AWAY;
+          const sentence = (!isConnectionError(error) && error instanceof Error && error.message) || SERVER_UNREACHABLE;
           return change({ token, authenticatedApi: null, isLoading: false, error: sentence });
         }
         await pause(Math.min(400 * attempt, 10_000));
@@ -92,14 +92,14 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
   }
 
   async function endOnServer(token: string) {
-    toEnd.add(token);
+    pendingLogouts.add(token);
     try {
       const api = (await root?.authenticate(token)) as unknown as AccountStub | undefined;
       await api?.logout();
       release(api ?? null);
-      if (api) toEnd.delete(token);
+      if (api) pendingLogouts.delete(token);
     } catch (error) {
-      if (isInvalidSessionError(error)) toEnd.delete(token);
+      if (isInvalidSessionError(error)) pendingLogouts.delete(token);
     }
   }
 
@@ -111,7 +111,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
     connect(stub: RootStub) {
       root = stub;
       release(held?.api ?? null);
-      for (const token of toEnd) void endOnServer(token);
+      for (const token of pendingLogouts) void endOnServer(token);
       const token = getToken();
       if (token) return restore(token);
       generation++;
@@ -148,10 +148,10 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
         () => api !== null,
         () => false,
       );
-      const isOver = await Promise.race([ended, pause(api ? LOGOUT_PATIENCE : 0).then(() => false)]);
+      const isOver = await Promise.race([ended, pause(api ? LOGOUT_TIMEOUT_MS : 0).then(() => false)]);
       release(api);
       // The next connection ends the session on the server.
-      if (!isOver && token) toEnd.add(token);
+      if (!isOver && token) pendingLogouts.add(token);
       if (mine === generation) change(SIGNED_OUT);
     },
   };

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { ownWordsIn } from "../../../common/kind-instructions.ts";
+import { personTextRange } from "../../../common/kind-instructions.ts";
 import { applyKindInstruction, withInstructionHere } from "./kind-request.ts";
 import { findStudioKind, STUDIO_KINDS } from "./kinds.ts";
 import { extractRequestChecklist } from "./request-checklist.ts";
@@ -47,7 +47,7 @@ test.each(STUDIO_KINDS)(
     const text = "A game with bees,\n\n- honey";
     const here = withInstructionHere(kind, text);
     for (const sent of [applyKindInstruction(kind, text, null, null).text, here])
-      expect(sent.slice(...ownWordsIn(sent))).toBe(text);
+      expect(sent.slice(...personTextRange(sent))).toBe(text);
     expect(here).not.toMatch(/Binding|Add resource|Export menu/);
   },
 );

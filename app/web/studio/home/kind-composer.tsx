@@ -16,7 +16,7 @@ import { addToast, Button, MessageCircle, Notice, OutsideLink, Spinner, Tooltip 
 import { useStudio } from "../studio-context.tsx";
 import { TaskComposerTray } from "./composer-tray.tsx";
 import type { StudioKind } from "./kinds.ts";
-import { type NewTaskDraft, tellWhetherItRunsHere, useChoices, useNewTaskDraft } from "./new-task-draft.ts";
+import { type NewTaskDraft, setRunsHere, useChoices, useNewTaskDraft } from "./new-task-draft.ts";
 import { type StartStep, startInCloud, startOnThisComputer } from "./start-task.ts";
 import {
   CLOUD,
@@ -110,8 +110,8 @@ function TaskComposer({
   // chat's mode can't be changed.
   const hasModes = !here && isDesktop();
   useLayoutEffect(() => {
-    tellWhetherItRunsHere(here);
-    return () => tellWhetherItRunsHere(false);
+    setRunsHere(here);
+    return () => setRunsHere(false);
   }, [here]);
 
   const format = useOutputFormats(api).find(({ blueprintId }) => blueprintId === formatId);

@@ -4,7 +4,7 @@
  */
 import { useState, useSyncExternalStore } from "react";
 import { loadAgentMode } from "../../chat/agent-modes.ts";
-import { createMessageDraft, ownWords } from "../../chat/message-draft.ts";
+import { createMessageDraft, draftWithoutFormat } from "../../chat/message-draft.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
 import { lostFilesNotice, namesInTray } from "../../chat/unsent-attachments.ts";
 import { workspaceFiles } from "../../chat/use-attachment-tray.ts";
@@ -15,21 +15,21 @@ import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { signedInAccount } from "../../foundation/session/token-store.ts";
 import { addToast } from "../../ui/index.ts";
 import { readStudioProjects } from "../projects.ts";
-import { type Choices, type KeptTask, keepTask, keptTask, leftTask } from "./new-task-recovery.ts";
+import { type Choices, findLeftDraft, keepTask, keptTask, type StoredDraft } from "./new-task-recovery.ts";
 import { createNewWorkspace } from "./new-workspace.ts";
 import { initialTaskPlace } from "./task-place.ts";
 
 /** Drafts belong to the account, so that the next person who signs in can't see them. */
 const account = () => signedInAccount() ?? "";
 
-type Around = { api: AccountStub; modelId: string | null };
+type DraftContext = { api: AccountStub; modelId: string | null };
 /** Current session and model. Stored in a variable, because uploads and connections read them later, when the session may have changed. */
-let around: Around;
+let draftContext: DraftContext;
 
-function begin(kept: KeptTask | null) {
+function createDraft(kept: StoredDraft | null) {
   const held = createNewWorkspace();
-  const workspace = { get: () => held.get(around.api), release: held.release };
-  const toCloud = workspaceFiles(workspace.get, () => around.modelId);
+  const workspace = { get: () => held.get(draftContext.api), release: held.release };
+  const toCloud = workspaceFiles(workspace.get, () => draftContext.modelId);
   const toThisComputer = taskDestination({
     say: (notice) => notice && addToast({ title: notice, variant: "info" }),
     isNew: true,
@@ -59,10 +59,10 @@ function begin(kept: KeptTask | null) {
       tellWatchers();
     },
   };
-  if (kept) openChoicesForOtherWords(task, kept.text);
+  if (kept) resetChoicesForNewText(task, kept.text);
   return task;
 }
-export type NewTaskDraft = ReturnType<typeof begin>;
+export type NewTaskDraft = ReturnType<typeof createDraft>;
 const nothingChosen = (): Choices => ({
   place: initialTaskPlace(undefined, hasLocalBridge()),
   projectId: null,
@@ -70,32 +70,32 @@ const nothingChosen = (): Choices => ({
   page: "/",
 });
 /** Returns the default choices, overridden by the person's explicit ones. */
-const openChoices = (task: NewTaskDraft): Choices => ({ ...nothingChosen(), page: task.chosen.page, ...task.meant });
+const defaultChoices = (task: NewTaskDraft): Choices => ({ ...nothingChosen(), page: task.chosen.page, ...task.meant });
 /**
  * A restored draft includes its folder. If the person replaces the restored text completely, that folder no longer applies, so reset it.
  */
-function openChoicesForOtherWords(task: NewTaskDraft, before: string) {
+function resetChoicesForNewText(task: NewTaskDraft, before: string) {
   const stop = task.message.subscribe(() => {
-    const { text } = ownWords(task.message);
+    const { text } = draftWithoutFormat(task.message);
     const goesOn = text.startsWith(before.slice(0, 3)) || text.endsWith(before.slice(-3));
     before = text;
     if (goesOn) return;
     stop();
-    task.fit(openChoices(task));
+    task.fit(defaultChoices(task));
   });
 }
-const isUntouched = ({ message }: NewTaskDraft) => !ownWords(message).text.trim() && !message.tray.get().length;
+const isUntouched = ({ message }: NewTaskDraft) => !draftWithoutFormat(message).text.trim() && !message.tray.get().length;
 
-let inHand: NewTaskDraft | null = null;
-function takeInHand(kept: KeptTask | null): NewTaskDraft {
-  inHand?.message.tray.close();
-  inHand?.workspace.release();
-  inHand = begin(kept);
+let currentDraft: NewTaskDraft | null = null;
+function replaceDraft(kept: StoredDraft | null): NewTaskDraft {
+  currentDraft?.message.tray.close();
+  currentDraft?.workspace.release();
+  currentDraft = createDraft(kept);
   // Deferred, because this function runs during a React render, where toasts can't be added.
-  if (kept) queueMicrotask(() => void tellWhatIsGone(kept));
-  return inHand;
+  if (kept) queueMicrotask(() => void notifyMissingFiles(kept));
+  return currentDraft;
 }
-async function tellWhatIsGone({ files, chosen: { place } }: KeptTask) {
+async function notifyMissingFiles({ files, chosen: { place } }: StoredDraft) {
   const title = lostFilesNotice(files);
   if (title) addToast({ title, variant: "info" }, { timeout: 0 });
   if (place.kind !== "local" || !place.dir) return;
@@ -115,18 +115,18 @@ async function tellWhatIsGone({ files, chosen: { place } }: KeptTask) {
 /** Returns the draft's choices. If the draft is empty when a page opens, only explicit choices are kept. */
 export function useChoices(task: NewTaskDraft): Choices {
   useState(() => {
-    if (isUntouched(task)) task.chosen = openChoices(task);
+    if (isUntouched(task)) task.chosen = defaultChoices(task);
   });
   return useSyncExternalStore(watch, () => task.chosen);
 }
 
 /** Returns the current draft, or creates one. */
-export function useNewTaskDraft(now: Around): NewTaskDraft {
-  around = now;
+export function useNewTaskDraft(now: DraftContext): NewTaskDraft {
+  draftContext = now;
   return useSyncExternalStore(watch, () => {
-    if (inHand?.account === account()) return inHand;
+    if (currentDraft?.account === account()) return currentDraft;
     keep();
-    return takeInHand(keptTask(account()));
+    return replaceDraft(keptTask(account()));
   });
 }
 
@@ -134,12 +134,12 @@ export function useNewTaskDraft(now: Around): NewTaskDraft {
  * Restores the draft of a closed window when a new window opens. Returns the path of the page where it was written. Null if nothing was
  * restored or that page no longer exists.
  */
-export async function goOnWithLeftTask(): Promise<string | null> {
-  const before = inHand;
-  const left = before && (await leftTask(before.account));
-  if (!left || inHand !== before || !isUntouched(before) || Object.keys(before.meant).length) return null;
+export async function restoreLeftDraft(): Promise<string | null> {
+  const before = currentDraft;
+  const left = before && (await findLeftDraft(before.account));
+  if (!left || currentDraft !== before || !isUntouched(before) || Object.keys(before.meant).length) return null;
   left.goOn();
-  takeInHand(left.task);
+  replaceDraft(left.task);
   tellWatchers();
   if (left.others) {
     const title = "What you wrote in another window is kept, too";
@@ -162,9 +162,9 @@ export function setInTask(isThere: boolean) {
 
 /** Persists the draft, so that it survives closing the page, even while it is being sent. */
 function keep() {
-  if (!inHand) return;
-  const { account, message, chosen } = inHand;
-  const { text } = ownWords(message);
+  if (!currentDraft) return;
+  const { account, message, chosen } = currentDraft;
+  const { text } = draftWithoutFormat(message);
   keepTask(account, isInTask ? { text: "", files: [], chosen } : { text, files: namesInTray(message.tray), chosen });
 }
 
@@ -178,7 +178,7 @@ function watch(watcher: () => void) {
   return () => void watchers.delete(watcher);
 }
 /** Reports whether the task will run on this computer, so that elements outside the message box can adapt. */
-export function tellWhetherItRunsHere(here: boolean) {
+export function setRunsHere(here: boolean) {
   runsHere = here;
   tellWatchers();
 }

@@ -3,7 +3,7 @@
  * Lock with the same name. A stored draft without a lock belongs to a closed window and can be restored.
  */
 import { isRecord } from "../../../common/is-record.ts";
-import { type Draft, draftPlace, keepDraft } from "../../chat/draft-storage.ts";
+import { type Draft, draftKeys, saveDraft } from "../../chat/draft-storage.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
 import { localStore, tabStore } from "../../foundation/storage.ts";
 import type { TaskPlace } from "./task-place.ts";
@@ -18,42 +18,44 @@ export type Choices = {
   /** Agent that a channel runs as. Missing for the default agent. */
   agentId?: string;
 };
-export type KeptTask = Draft & { chosen: Choices };
+export type StoredDraft = Draft & { chosen: Choices };
 /** `at`: time of the last change in ms since 1970. */
-type Stored = KeptTask & { at: number };
+type Stored = StoredDraft & { at: number };
 
 const WINDOW_KEY = "velmo:window";
 // Removed from sessionStorage while the page is open: a duplicated tab copies sessionStorage and would otherwise use the same name.
 const nameBefore = tabStore.take(WINDOW_KEY);
 let ownWindow = nameBefore ?? crypto.randomUUID();
-const forGood = () => new Promise<never>(() => {});
+const neverResolves = () => new Promise<never>(() => {});
 if (globalThis.window) {
   window.addEventListener("pagehide", () => tabStore.set(WINDOW_KEY, ownWindow));
-  void navigator.locks.request(ownWindow, forGood);
+  void navigator.locks.request(ownWindow, neverResolves);
 }
 /** Acquires the lock for a window name. Resolves with false if another window holds it. */
-const holdName = (name: string) =>
+const acquireWindowLock = (name: string) =>
   new Promise<boolean>((resolve) => {
     void navigator.locks.request(name, { ifAvailable: true }, (lock) => {
       resolve(lock !== null);
-      return lock && forGood();
+      return lock && neverResolves();
     });
   });
 
-const keyOf = (account: string, window = ownWindow) => draftPlace.home(account, window);
+const keyOf = (account: string, window = ownWindow) => draftKeys.home(account, window);
 function read(key: string): Stored | null {
   const kept = localStore.read(key);
   return isRecord(kept) && typeof kept.text === "string" && isRecord(kept.chosen) ? (kept as Stored) : null;
 }
 
 export const keptTask = (account: string) => read(keyOf(account));
-export function keepTask(account: string, { text, files, chosen }: KeptTask) {
+export function keepTask(account: string, { text, files, chosen }: StoredDraft) {
   const key = keyOf(account);
-  if (!keepDraft(key, [text], files, { chosen, at: Date.now() }))
-    noteEnd(key).catch((error) => console.warn("Failed to record a deleted draft, which may reappear after a crash:", error));
+  if (!saveDraft(key, [text], files, { chosen, at: Date.now() }))
+    recordDeletion(key).catch((error) =>
+      console.warn("Failed to record a deleted draft, which may reappear after a crash:", error),
+    );
 }
 
-const answerOf = <T>(request: IDBRequest<T>) =>
+const requestResult = <T>(request: IDBRequest<T>) =>
   new Promise<T>((resolve, reject) => {
     request.onsuccess = () => resolve(request.result);
     request.onerror = () => reject(request.error);
@@ -62,19 +64,20 @@ const answerOf = <T>(request: IDBRequest<T>) =>
  * Time at which a draft was deleted. Browsers write localStorage to disk about a second later, so a crash could bring back a sent draft.
  * IndexedDB is written earlier.
  */
-type Ending = { key: string; at: number };
-async function endings(): Promise<IDBObjectStore> {
+type DeletedDraft = { key: string; at: number };
+async function openDeletions(): Promise<IDBObjectStore> {
   const opening = indexedDB.open("velmo:ended-tasks");
   opening.onupgradeneeded = () => opening.result.createObjectStore("endings", { keyPath: "key" });
-  const database = await answerOf(opening);
+  const database = await requestResult(opening);
   const store = database.transaction("endings", "readwrite").objectStore("endings");
   database.close();
   return store;
 }
-const noteEnd = async (key: string) => answerOf((await endings()).put({ key, at: Date.now() } satisfies Ending));
+const recordDeletion = async (key: string) =>
+  requestResult((await openDeletions()).put({ key, at: Date.now() } satisfies DeletedDraft));
 async function removeEnded() {
-  const store = await endings();
-  const ended: Ending[] = await answerOf(store.getAll());
+  const store = await openDeletions();
+  const ended: DeletedDraft[] = await requestResult(store.getAll());
   for (const { key, at } of ended) if ((read(key)?.at ?? 0) <= at) localStore.remove(key);
   store.clear();
 }
@@ -84,7 +87,7 @@ let isNewWindow = nameBefore === null;
  * For a new window: returns the latest draft of a closed window and the number of further ones. Null if there is none. `goOn` makes this
  * window the owner of the draft.
  */
-export async function leftTask(account: string): Promise<{ task: KeptTask; others: number; goOn: () => void } | null> {
+export async function findLeftDraft(account: string): Promise<{ task: StoredDraft; others: number; goOn: () => void } | null> {
   if (!isNewWindow) return null;
   isNewWindow = false;
   await removeEnded().catch((error) => console.warn("Failed to remove deleted drafts, which may reappear:", error));
@@ -98,7 +101,7 @@ export async function leftTask(account: string): Promise<{ task: KeptTask; other
     .toSorted((a, b) => (read(keyOf(account, b))?.at ?? 0) - (read(keyOf(account, a))?.at ?? 0));
   for (const [place, name] of left.entries()) {
     // Skip drafts that another new window has just taken.
-    const task = (await holdName(name)) && read(keyOf(account, name));
+    const task = (await acquireWindowLock(name)) && read(keyOf(account, name));
     if (!task) continue;
     const goOn = () => {
       ownWindow = name;

@@ -14,7 +14,7 @@ import { HomeComposer } from "./home-composer.tsx";
 import type { ComposerSeed, FilesSeed } from "./kind-composer.tsx";
 import { KindPickerDialog } from "./kind-picker.tsx";
 import { type KindPicker, kindOfFormat } from "./kinds.ts";
-import { goOnWithLeftTask } from "./new-task-draft.ts";
+import { restoreLeftDraft } from "./new-task-draft.ts";
 import { TaskTopBar } from "./task-top-bar.tsx";
 import "./home.css";
 
@@ -96,7 +96,7 @@ export function useHomeSeed(prompt: string | undefined): ComposerSeed {
     if (!text) {
       // Only restore a draft in a new window, not after navigating from another page.
       if (history.canGoBack()) return;
-      void goOnWithLeftTask().then((page) => page && page !== window.location.pathname && history.replace(page));
+      void restoreLeftDraft().then((page) => page && page !== window.location.pathname && history.replace(page));
       return;
     }
     setSeed(({ nonce }) => ({ text, nonce: nonce + 1 }));

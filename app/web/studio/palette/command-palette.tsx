@@ -2,7 +2,7 @@ import { useNavigate } from "@tanstack/react-router";
 import { Dialog } from "radix-ui";
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
 import type { BrimloSummary } from "../../../../server-api/index.ts";
-import { useEveryLocalTask } from "../../engine/task-list.ts";
+import { useAllLocalTasks } from "../../engine/task-list.ts";
 import { defineQuery, useQuery } from "../../foundation/query-cache.ts";
 import { parseSharedLink } from "../../foundation/route-access.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
@@ -12,7 +12,7 @@ import { useStudioPages } from "../pages.ts";
 import { useStudioProjects } from "../projects.ts";
 import { loadTemplates } from "../templates.ts";
 import { useMaybeWorkbench } from "../workbench/workbench.ts";
-import { beginList, withNews } from "../workspace-events.ts";
+import { applyWorkspaceEvents, beginList } from "../workspace-events.ts";
 import { useSidebarWorkspaces } from "../workspaces.tsx";
 import { useChatSearch } from "./chat-search.ts";
 import type { TextRun } from "./fuzzy-match.ts";
@@ -34,7 +34,7 @@ function useLists(): PaletteLists {
   const { favorites, recent } = useSidebarWorkspaces();
   return useMemo(() => {
     // Include the sidebar's workspaces: it may already know a new task that this list lacks.
-    const all = [...withNews<BrimloSummary>(lists.workspaces, lists.asked), ...favorites, ...recent];
+    const all = [...applyWorkspaceEvents<BrimloSummary>(lists.workspaces, lists.asked), ...favorites, ...recent];
     return { ...lists, workspaces: [...new Map(all.map((workspace) => [workspace.id, workspace])).values()] };
   }, [lists, favorites, recent]);
 }
@@ -47,7 +47,7 @@ export function CommandPalette({ onClose }: { onClose: () => void }) {
   /** Item that the person selected, and its index at that time. Null selects the first item. */
   const [chosen, setChosen] = useState<{ key: string; place: number } | null>(null);
   const { hits, searching, limit } = useChatSearch(authenticatedApi, lists.workspaces, parseSharedLink(query) ? "" : query);
-  const { tasks, loading } = useEveryLocalTask(query.trim() !== "");
+  const { tasks, loading } = useAllLocalTasks(query.trim() !== "");
   const projects = useStudioProjects();
   const { first, more } = useStudioPages();
   const workbench = useMaybeWorkbench();

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import { localTaskTitle } from "../../../common/local-task-title.ts";
 import { getLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
-import { MARK_WORDS, type TaskBadge, useTaskBadges } from "../../engine/task-badges.ts";
+import { BADGE_LABELS, type TaskBadge, useTaskBadges } from "../../engine/task-badges.ts";
 import {
   deleteLocalTask,
   type ListedTask,
@@ -49,8 +49,8 @@ export function TaskMarkSign({ mark }: { mark: TaskBadge }) {
   return (
     <span
       role="img"
-      aria-label={MARK_WORDS[mark]}
-      title={MARK_WORDS[mark]}
+      aria-label={BADGE_LABELS[mark]}
+      title={BADGE_LABELS[mark]}
       className="grid size-4 flex-none place-content-center"
     >
       {mark === "working" ? (

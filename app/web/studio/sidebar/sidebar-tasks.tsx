@@ -2,7 +2,7 @@ import { useRouterState } from "@tanstack/react-router";
 import { Fragment, memo, useEffect, useMemo, useRef, useState } from "react";
 import type { BrimloSummary } from "../../../../server-api/index.ts";
 import type { TaskBadge } from "../../engine/task-badges.ts";
-import { useLostTasks } from "../../engine/task-list.ts";
+import { useTaskListRecovery } from "../../engine/task-list.ts";
 import { askForName } from "../../foundation/dialogs.tsx";
 import { defineSetting, useSetting } from "../../foundation/setting.ts";
 import {
@@ -66,7 +66,7 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
   }));
   const tasks = orderTasks<TaskRow>(cloud, useLocalTaskRows());
   const missing = brimlosFailed && !cloud.length;
-  const lost = useLostTasks();
+  const lost = useTaskListRecovery();
   if (!tasks.length && !missing && !lost.problem) {
     return <p className="px-2.25 py-1.5 text-ink-faint">{brimlosLoading || lost.loading ? "Loading…" : "No tasks yet"}</p>;
   }

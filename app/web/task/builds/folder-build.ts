@@ -3,7 +3,7 @@ import { createContext, useContext, useEffect, useMemo, useSyncExternalStore } f
 import type { VelmoDesktop } from "../../../bridge/channels.ts";
 import type { BuildCapabilities, BuildKind, BuildSnapshot, BuildTarget, ToolchainProgress } from "../../../bridge/records.ts";
 import { createListeners } from "../../../common/listeners.ts";
-import { liesIn, samePath } from "../../engine/paths.ts";
+import { isInFolder, samePath } from "../../engine/paths.ts";
 import { getDesktopBridge } from "../../foundation/desktop.ts";
 
 const MAX_LOG_LINES = 200;
@@ -80,7 +80,7 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
   }
 
   /** Runs a request and stores its error in the view. `what` is the error message if the request gives none. */
-  async function asking(what: string, request: () => Promise<{ ok: boolean; error?: string }>) {
+  async function runRequest(what: string, request: () => Promise<{ ok: boolean; error?: string }>) {
     set({ pending: true });
     try {
       const answer = await request();
@@ -100,7 +100,7 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
 
     follow() {
       // The agent may create its project in a subfolder. The shell may also report the folder by another path, such as a symbolic link.
-      const isOwn = (dir: string) => samePath(dir, folder) || liesIn(dir, folder) || samePath(dir, view.snapshot?.dir);
+      const isOwn = (dir: string) => samePath(dir, folder) || isInFolder(dir, folder) || samePath(dir, view.snapshot?.dir);
       const ends = [
         bridge.onState((snapshot) => {
           if (!isOwn(snapshot.dir)) return;
@@ -127,34 +127,34 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
 
     start(dir: string, kind: BuildKind = "android") {
       set({ error: null });
-      return asking("The build could not start.", async () => {
+      return runRequest("The build could not start.", async () => {
         const answer = await bridge.start(dir, kind, {});
         if (answer.ok) take(answer.snapshot);
         return answer;
       });
     },
-    stop: () => asking("The build could not be stopped.", () => bridge.stop(view.snapshot?.dir ?? folder)),
+    stop: () => runRequest("The build could not be stopped.", () => bridge.stop(view.snapshot?.dir ?? folder)),
   };
 }
 export type FolderBuild = ReturnType<typeof createFolderBuild>;
 
 /** LRU cache: earlier builds and their files are still shown when the person returns to a task. */
-const kept = new Map<string, FolderBuild>();
+const buildCache = new Map<string, FolderBuild>();
 const MAX_KEPT = 8;
 
-function keptBuild(folder: string): FolderBuild | null {
+function cachedBuild(folder: string): FolderBuild | null {
   const bridge = getDesktopBridge()?.build;
-  const build = kept.get(folder) ?? (bridge && createFolderBuild(folder, bridge));
+  const build = buildCache.get(folder) ?? (bridge && createFolderBuild(folder, bridge));
   if (!build) return null;
-  kept.delete(folder);
-  kept.set(folder, build);
-  if (kept.size > MAX_KEPT) kept.delete(kept.keys().next().value!);
+  buildCache.delete(folder);
+  buildCache.set(folder, build);
+  if (buildCache.size > MAX_KEPT) buildCache.delete(buildCache.keys().next().value!);
   return build;
 }
 
 /** Null outside the desktop application, and while the task has no folder. */
 export function useFolderBuild(folder: string | null): FolderBuild | null {
-  const build = useMemo(() => (folder ? keptBuild(folder) : null), [folder]);
+  const build = useMemo(() => (folder ? cachedBuild(folder) : null), [folder]);
   useEffect(() => build?.follow(), [build]);
   return build;
 }

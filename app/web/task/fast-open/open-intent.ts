@@ -14,7 +14,7 @@ const oneOf = (words: string) =>
     .split(/\s*,\s*/)
     .join("|")
     .replaceAll(" ", "\\s+")})`;
-const wordsOf = (words: string) => new RegExp(`(?<![\\w-])${oneOf(words)}(?![\\w-])`);
+const anyWordPattern = (words: string) => new RegExp(`(?<![\\w-])${oneOf(words)}(?![\\w-])`);
 
 /** "launch" is missing on purpose: "launch my website" means to publish it. */
 const OPEN_VERBS = new RegExp(
@@ -23,9 +23,9 @@ const OPEN_VERBS = new RegExp(
   )}(?![\\w-])`,
 );
 const PAGES = "page, site, website, web site, webpage, homepage, home page, blog";
-const PAGE_WORDS = wordsOf(PAGES);
+const PAGE_WORDS = anyWordPattern(PAGES);
 const SIGN_INS = "sign in, sign-in, signin, log in, log-in, login";
-const SIGN_IN_WORDS = wordsOf(SIGN_INS);
+const SIGN_IN_WORDS = anyWordPattern(SIGN_INS);
 const ITS = "(?:(?:the|my|our|a) )?";
 /** Placeholder for the URL in a message. */
 const ADDRESS = "@";
@@ -108,7 +108,7 @@ export function parseOpenIntent(message: string, offers: readonly SiteOffer[], l
     const offer = offers.find(({ url }) => siteKey(url) === siteKey(page.href));
     return offer ? { kind: "site", offer } : { kind: "url", url: page.href, label: siteKey(page.href) };
   }
-  const service = KNOWN_SIGN_IN_SERVICES.find(({ word }) => wordsOf(word).test(rest));
+  const service = KNOWN_SIGN_IN_SERVICES.find(({ word }) => anyWordPattern(word).test(rest));
   if (service) return mayAnswer ? null : openService(service, rest, opens);
   const names = offers.flatMap(({ url }) => siteKey(url).split(".").slice(0, -1)).flatMap((name) => [name, ...name.split("-")]);
   const isAsked =
@@ -126,7 +126,7 @@ function openService({ word, name, home, signIn }: Service, rest: string, opens:
 }
 
 function chooseSite(rest: string, offers: SiteOffer[], latestReply: string): OpenIntent | null {
-  const named = offers.filter(({ url }) => siteLabel(url).length >= 3 && wordsOf(escaped(siteLabel(url))).test(rest));
+  const named = offers.filter(({ url }) => siteLabel(url).length >= 3 && anyWordPattern(escaped(siteLabel(url))).test(rest));
   const only = [named, offers].find(({ length }) => length === 1)?.[0];
   if (only) return { kind: "site", offer: only };
   const mentioned = named.length ? [] : offers.filter(({ url }) => namesHost(latestReply, siteKey(url)));

@@ -37,7 +37,7 @@ export async function runGitAction(place: GitPlace, action: GitAction, label: st
   if (!answer || answer.cancelled) return false;
   const { ok, category } = answer;
   if (action.type === "git:commit" && category === "identity") {
-    const identity = await askWhoCommits();
+    const identity = await promptForIdentity();
     return identity !== null && runGitAction(place, { ...action, ...identity }, label);
   }
   if (!ok && category === "auth" && (action.type === "git:create-github" || (await isOnGithub(place)))) {
@@ -63,7 +63,7 @@ export async function runGitAction(place: GitPlace, action: GitAction, label: st
 }
 
 /** Commit messages of failed commits, by task id. They are offered again at the next attempt. */
-const unused = new Map<string, string>();
+const failedCommitMessages = new Map<string, string>();
 
 /** Label of a changed file in the commit dialog. */
 function lineOf({ path, code }: GitRepository["files"][number]): string {
@@ -78,37 +78,37 @@ export async function askAndCommit(place: GitPlace) {
   const message = await askForName({
     title: "Commit changes",
     label: "What changed",
-    initial: unused.get(place.sessionId) ?? "",
+    initial: failedCommitMessages.get(place.sessionId) ?? "",
     placeholder: "Describe the change",
     confirmLabel: "Commit",
     icon: "rename",
     ...(files.length && { about: { title: `Commits ${pluralize(files.length, "file")}`, lines: files.map(lineOf) } }),
   });
   if (!message) return;
-  unused.set(place.sessionId, message);
-  if (await runGitAction(place, { type: "git:commit", message }, "Commit")) unused.delete(place.sessionId);
+  failedCommitMessages.set(place.sessionId, message);
+  if (await runGitAction(place, { type: "git:commit", message }, "Commit")) failedCommitMessages.delete(place.sessionId);
 }
 
 /** For each folder, the time of the last delayed push whose result was shown. */
-const told = new Map<string, number>();
+const shownPushResults = new Map<string, number>();
 
 /** Shows the result of a push that was delayed until the connection was back. No click started it, so nothing else reports it. */
 export function useRetriedPush(workspace: WorkspaceSnapshot | null) {
   useEffect(() => {
-    if (workspace) tellRetriedPush(workspace);
+    if (workspace) showRetriedPush(workspace);
   }, [workspace]);
 }
 
-export function tellRetriedPush({ folder, lastGitOp }: Pick<WorkspaceSnapshot, "folder" | "lastGitOp">) {
-  if (!folder || !lastGitOp?.retried || told.get(folder.dir) === lastGitOp.at) return;
-  told.set(folder.dir, lastGitOp.at);
+export function showRetriedPush({ folder, lastGitOp }: Pick<WorkspaceSnapshot, "folder" | "lastGitOp">) {
+  if (!folder || !lastGitOp?.retried || shownPushResults.get(folder.dir) === lastGitOp.at) return;
+  shownPushResults.set(folder.dir, lastGitOp.at);
   const { ok, message } = lastGitOp;
   if (ok) addToast({ title: message, variant: "success" });
   else addToast({ title: "The push that waited for the connection has failed.", description: message, variant: "error" });
 }
 
 /** Prompts for the author of commits, if Git has no name and e-mail address configured on this computer. */
-async function askWhoCommits(): Promise<{ name: string; email: string } | null> {
+async function promptForIdentity(): Promise<{ name: string; email: string } | null> {
   const title = "Who commits here?";
   const name = await askForName({ title, label: "Your name, as others will read it", confirmLabel: "Next", icon: "rename" });
   if (!name) return null;

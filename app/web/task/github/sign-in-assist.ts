@@ -64,7 +64,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
   }
 
   /** Starts a sign-in unless the person is signed in. Events that arrive during the call are newer than its response. */
-  async function ask() {
+  async function startSignIn() {
     let told: GithubSignIn | undefined;
     const end = github?.onSignIn((state) => {
       told = state;
@@ -75,7 +75,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
   }
   /** Starts a sign-in if needed. Returns true while a sign-in is in progress. */
   async function ensure(): Promise<boolean> {
-    const answer = await ask();
+    const answer = await startSignIn();
     if (!answer || answer.ready) return false;
     show(answer.state ?? { phase: "starting" });
     return true;
@@ -87,7 +87,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
   }
 
   /** Handles a step of the agent that failed without GitHub access. */
-  async function mend({ onFallback }: Place, refused?: string) {
+  async function handleMissingAccess({ onFallback }: Place, refused?: string) {
     nudge = "by itself";
     if (await ensure()) return;
     nudge = undefined;
@@ -109,7 +109,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
     async heard(entry: ActivityEntry, place: Place) {
       if (entry.kind === "tool") {
         const noAccess = entry.status === "failed" && entry.error?.includes("GitHub did not give access");
-        if (entry.tool === "velmo_reference_add" && noAccess && isNew(entry.id)) await mend(place);
+        if (entry.tool === "velmo_reference_add" && noAccess && isNew(entry.id)) await handleMissingAccess(place);
         return;
       }
       if (entry.kind !== "command" || entry.host || !isGitHubCommand(entry.command, place)) return;
@@ -118,7 +118,8 @@ export function createSignInAssist({ github, outputOf }: Given) {
         if (isGhCommand(entry.command) && isNew(`${entry.id} runs`)) await offer(false);
       } else if (entry.status !== "stopped" && (entry.status === "failed" || entry.exit) && isNew(entry.id)) {
         const output = await outputOf(entry.id).catch(() => "");
-        if (looksLikeGitHubAuthFailure(`${output.slice(-LAST_WORDS)}\n${entry.error ?? ""}`)) await mend(place, REFUSED);
+        if (looksLikeGitHubAuthFailure(`${output.slice(-LAST_WORDS)}\n${entry.error ?? ""}`))
+          await handleMissingAccess(place, REFUSED);
       }
     },
 
@@ -164,7 +165,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
 
     async begin() {
       show({ phase: "starting" });
-      const answer = await ask();
+      const answer = await startSignIn();
       if (answer?.ready && answer.status) show({ phase: "done", status: answer.status });
       else show(answer?.state ?? { phase: "error", message: "GitHub sign-in did not finish." });
     },

@@ -14,15 +14,15 @@ export type GithubNeeded = {
 };
 
 /** Sign-in state by task id. It outlives the task page. */
-const kept = new Map<string, SignInAssist>();
+const assists = new Map<string, SignInAssist>();
 
 function assistFor(task: string): SignInAssist {
   const outputOf = async (entry: string) => {
     const { output = {} } = (await getActivityBridge()?.snapshot(task)) ?? {};
     return (output[entry] ?? []).map(({ text }) => text).join("");
   };
-  const assist = kept.get(task) ?? createSignInAssist({ github: getGithubBridge(), outputOf });
-  kept.set(task, assist);
+  const assist = assists.get(task) ?? createSignInAssist({ github: getGithubBridge(), outputOf });
+  assists.set(task, assist);
   return assist;
 }
 
@@ -56,7 +56,7 @@ export function useGitHubSignInAssist({ sessionId, busy, stopped, ...rest }: Tas
     window.addEventListener(GITHUB_NEEDED, onNeeded as EventListener);
     return () => {
       window.removeEventListener(GITHUB_NEEDED, onNeeded as EventListener);
-      if (!assist.card()) kept.delete(sessionId);
+      if (!assist.card()) assists.delete(sessionId);
     };
   }, [assist, sessionId]);
   useEffect(() => {

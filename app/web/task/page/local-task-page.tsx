@@ -8,7 +8,7 @@ import { noteTaskSeen } from "../../engine/task-badges.ts";
 import { filesVersionOf } from "../../engine/use-workspace-state.ts";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { notifyTaskFinished } from "../../foundation/notify-finished.ts";
-import { PAGE_MIN_WIDTH, useRoomForOwnPanel } from "../../studio/panel-layout.ts";
+import { PAGE_MIN_WIDTH, useOwnPanelWidth } from "../../studio/panel-layout.ts";
 import { StudioTopBar } from "../../studio/top-bar.tsx";
 import { addToast, IconButton, Laptop, PanelResizeHandle, PanelRight } from "../../ui/index.ts";
 import { collectEditedFiles } from "../edited-files.ts";
@@ -20,7 +20,7 @@ import { useGitHubSignInAssist } from "../github/use-sign-in-assist.ts";
 import { MIN_TASK_PANEL_WIDTH } from "../panel/panel-width.ts";
 import { usePreviewRestore } from "../panel/preview-restore.ts";
 import { TaskSidePanel } from "../panel/task-side-panel.tsx";
-import { SiteNews, useFolderSite } from "../publish/publish-site-button.tsx";
+import { SiteStatusLine, useFolderSite } from "../publish/publish-site-button.tsx";
 import { useRemotePreviewState } from "../remote-preview.ts";
 import { showError } from "../show-error.ts";
 import { deriveTaskStatus, type TaskStatus } from "../task-status.ts";
@@ -29,9 +29,9 @@ import { isReminder } from "../timeline.ts";
 import { countChanges } from "../tool-call-labels.ts";
 import { useLocalTask } from "../use-local-task.ts";
 import { type LocalWorkspace, useLocalWorkspace } from "../use-local-workspace.ts";
-import { isForOther } from "./requests.ts";
+import { isForOtherTask } from "./requests.ts";
 import { TaskComposer } from "./task-composer.tsx";
-import { messageBoxOf } from "./task-view-state.ts";
+import { taskComposerState } from "./task-view-state.ts";
 import { Transcript } from "./transcript.tsx";
 import { type ServerQuestions, useServerQuestions } from "./use-server-questions.ts";
 import { useTaskPanel } from "./use-task-panel.ts";
@@ -49,10 +49,10 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
   const task = useLocalTask(id);
   const workspace = useLocalWorkspace();
   useRetriedPush(workspace.state);
-  const box = messageBoxOf(id);
+  const box = taskComposerState(id);
   const { phase, session, chat } = task;
   const { messages } = chat;
-  const asks = chat.permissions.length + chat.questions.length > 0 || asksOfShell.cards.some((card) => !isForOther(card, id));
+  const asks = chat.permissions.length + chat.questions.length > 0 || asksOfShell.cards.some((card) => !isForOtherTask(card, id));
   const folder = session?.directory ?? null;
   const busy = chat.status !== "idle";
   const deleted = phase.kind === "unavailable" && phase.deleted;
@@ -73,7 +73,7 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
   const awaitsNetwork = status === "failed" && offer?.sessionId === id && offer.auto && !offer.sent;
 
   const panel = useTaskPanel({ id, folder, busy, state: workspace.state });
-  useRoomForOwnPanel(panel.open, PAGE_MIN_WIDTH + MIN_TASK_PANEL_WIDTH);
+  useOwnPanelWidth(panel.open, PAGE_MIN_WIDTH + MIN_TASK_PANEL_WIDTH);
   const { edits, onServer } = useMemo(() => countChanges(messages), [messages]);
   // Depends on the number of finished edits, not on `messages`, which change with each streamed word.
   const editedFiles = useMemo(() => collectEditedFiles(messages), [edits]);
@@ -187,7 +187,7 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
             // Same width as the transcript, which reserves space for a scroll bar.
             <div className="-mt-2 flex-none overflow-hidden pt-2 [scrollbar-gutter:stable_both-edges]">
               <div className="mx-auto w-full max-w-[804px] px-4 pb-3">
-                <SiteNews site={site} />
+                <SiteStatusLine site={site} />
                 <TaskComposer
                   box={box}
                   disabled={phase.kind !== "ready"}

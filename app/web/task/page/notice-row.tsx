@@ -3,7 +3,7 @@ import { OutOfTokensDialog } from "../../billing/out-of-tokens-dialog.tsx";
 import { getLocalBridge } from "../../engine/engine-client.ts";
 import { TextButton, Unplug } from "../../ui/index.ts";
 import { showError } from "../show-error.ts";
-import type { Again } from "./retry-prompt.ts";
+import type { RetryKind } from "./retry-prompt.ts";
 
 /** A notice in the transcript, such as an error or a pause. */
 export function NoticeRow({
@@ -28,9 +28,9 @@ export function NoticeRow({
   );
 }
 
-type RetryProps = { onRetry: (again: Again) => void; disabled: boolean };
+type RetryProps = { onRetry: (again: RetryKind) => void; disabled: boolean };
 
-export function RetryLink({ words = "Try again", onRetry, disabled }: RetryProps & { words?: Again }) {
+export function RetryLink({ words = "Try again", onRetry, disabled }: RetryProps & { words?: RetryKind }) {
   return (
     <TextButton disabled={disabled} onClick={() => onRetry(words)}>
       {words}

@@ -7,7 +7,7 @@ import type { PermissionReply, PermissionRequest, QuestionRequest } from "../../
 import { useLocalTaskList } from "../../engine/task-list.ts";
 import { Pill, QuestionCard, TextInput } from "../../ui/index.ts";
 import { type PreviewRun, singleChoiceAnswers } from "./requests.ts";
-import { type HalfAnswer, halfAnswerTo, leaveHalfAnswer } from "./task-view-state.ts";
+import { type PartialAnswer, readPartialAnswer, savePartialAnswer } from "./task-view-state.ts";
 
 type PermissionCardProps = {
   request: PermissionRequest;
@@ -132,13 +132,13 @@ const isHeading = (question: string) => question.length <= 120 && !question.incl
 /** Questions of the agent to the person. */
 export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuestionCardProps) {
   const questions = request.questions.map((asked) => ({ ...asked, question: asked.question.trim() }));
-  const [half, setHalf] = useState<HalfAnswer>(
-    () => halfAnswerTo(request) ?? { chosen: questions.map(() => []), typed: questions.map(() => "") },
+  const [half, setHalf] = useState<PartialAnswer>(
+    () => readPartialAnswer(request) ?? { chosen: questions.map(() => []), typed: questions.map(() => "") },
   );
   const { chosen, typed } = half;
-  const change = (next: Partial<HalfAnswer>) => {
+  const change = (next: Partial<PartialAnswer>) => {
     setHalf({ ...half, ...next });
-    leaveHalfAnswer(request, { ...half, ...next });
+    savePartialAnswer(request, { ...half, ...next });
   };
   const [answering, setAnswering] = useState(false);
   const answers = questions.map((_, index) => {
@@ -148,7 +148,7 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
   const send = (list: string[][]) => {
     setAnswering(true);
     onAnswer(list).then(
-      () => leaveHalfAnswer(request, null),
+      () => savePartialAnswer(request, null),
       () => setAnswering(false),
     );
   };
@@ -175,7 +175,7 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
           label: "Skip",
           says: "no",
           onPress: () => {
-            leaveHalfAnswer(request, null);
+            savePartialAnswer(request, null);
             onDismiss();
           },
         },

@@ -14,7 +14,7 @@ export type OpenRequest =
   | { kind: "question"; request: QuestionRequest };
 
 /** Returns whether the question belongs to another task. */
-export const isForOther = ({ task }: QuestionCard, id: string) => task !== undefined && task !== id;
+export const isForOtherTask = ({ task }: QuestionCard, id: string) => task !== undefined && task !== id;
 
 /** Returns the request to show now and the number of further requests. Questions of other tasks come last. */
 export function pickFirstRequest(
@@ -23,7 +23,7 @@ export function pickFirstRequest(
   cards: readonly QuestionCard[],
   questions: readonly QuestionRequest[],
 ): { first: OpenRequest | null; more: number } {
-  const own = cards.find((card) => !isForOther(card, taskId));
+  const own = cards.find((card) => !isForOtherTask(card, taskId));
   const first: OpenRequest | null = permissions[0]
     ? { kind: "permission", request: permissions[0] }
     : own
@@ -37,7 +37,7 @@ export function pickFirstRequest(
 }
 
 /** Returns the input of the tool call that made the request. Undefined if the chat doesn't contain the call yet. */
-function inputOf(request: PermissionRequest, messages: readonly EngineMessage[]): Record<string, unknown> | undefined {
+function toolCallInput(request: PermissionRequest, messages: readonly EngineMessage[]): Record<string, unknown> | undefined {
   const { callID, messageID } = request.tool ?? {};
   if (!callID) return undefined;
   const call = messages
@@ -51,7 +51,7 @@ function inputOf(request: PermissionRequest, messages: readonly EngineMessage[])
  * tool call yet. The request itself has no folder, and other folders have other commands.
  */
 export function requestedFolder(request: PermissionRequest, messages: readonly EngineMessage[]): string | null | undefined {
-  const input = inputOf(request, messages);
+  const input = toolCallInput(request, messages);
   return input && folderArgument(input);
 }
 
@@ -76,7 +76,7 @@ export function previewRunOf(
   if (!project) return { runs: [], elsewhere: null };
   const runs = project.runs.map((text, at) => ({ text, starts: project.starts[at] ?? [] }));
   const install = `${project.packageManager} install`;
-  const isAgain = inputOf(request, messages)?.reinstall === true && runs.length > 0 && !project.runs.includes(install);
+  const isAgain = toolCallInput(request, messages)?.reinstall === true && runs.length > 0 && !project.runs.includes(install);
   return { runs: [...(isAgain ? [{ text: install, starts: project.installs }] : []), ...runs], elsewhere: null };
 }
 

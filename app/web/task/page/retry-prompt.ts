@@ -19,7 +19,7 @@ const LISTING_GIT = new Set("branch tag remote config".split(" "));
 
 const WRITES_FILE = /(?<![\d&>])>>?(?!>)\s*(?!&|\/dev\/null)\S/;
 /** Command substitution: the inner command may write. */
-const RUNS_INSIDE = /`|\$\(/;
+const COMMAND_SUBSTITUTION = /`|\$\(/;
 const ASKS_VERSION = /^\S+\s+(?:-v|-V|--version|version)$/;
 const FIND_ACTS = /\s-(?:delete|exec|fprint|ok)/;
 
@@ -30,7 +30,7 @@ export function isReadOnlyCommand(line: string): boolean {
 }
 
 function onlyReads(part: string): boolean {
-  if (WRITES_FILE.test(part) || RUNS_INSIDE.test(part)) return false;
+  if (WRITES_FILE.test(part) || COMMAND_SUBSTITUTION.test(part)) return false;
   if (ASKS_VERSION.test(part)) return true;
   const [command = "", ...args] = (
     part.startsWith("(") ? part.replace(/^\(+/, "") : part.replace(/^(?:(?:sudo|env|\w+=\S*)\s+)+/, "")
@@ -46,7 +46,7 @@ function onlyReads(part: string): boolean {
 
 const CREDENTIALS = /pass|secret|token|api[_-]?key|authorization|bearer|credential|-----BEGIN| -p\S|:\/\/[^\s/:@]*:[^\s/@]+@/i;
 
-function stepOf(entry: ActivityEntry): string | null {
+function stepDescription(entry: ActivityEntry): string | null {
   if (entry.kind === "file") {
     if (entry.status !== "done" || entry.op === "read") return null;
     return `${entry.op === "create" ? "created" : entry.op === "delete" ? "deleted" : "edited"} ${entry.path}`;
@@ -63,7 +63,7 @@ export function finishedSteps(entries: readonly ActivityEntry[]): string[] {
   const start = entries.findLastIndex((entry) => entry.kind === "milestone" && entry.turn);
   if (start < 0) return [];
   const steps = entries.slice(start + 1).flatMap((entry) => {
-    const step = stepOf(entry);
+    const step = stepDescription(entry);
     if (!step) return [];
     const whole = "host" in entry && entry.host ? `${step} on ${entry.host}` : step;
     return whole.length > MAX_STEP_LENGTH ? `${whole.slice(0, MAX_STEP_LENGTH - 1)}…` : whole;
@@ -72,26 +72,26 @@ export function finishedSteps(entries: readonly ActivityEntry[]): string[] {
 }
 
 /** "Try again" follows an error, "Go on" an interrupted answer. */
-export type Again = "Try again" | "Go on";
-const REQUESTS: Record<Again, string> = {
+export type RetryKind = "Try again" | "Go on";
+const REQUESTS: Record<RetryKind, string> = {
   "Try again": "Please try that again.",
   "Go on":
     "Your last answer was cut off when the application or its engine ended. Please go on from where it broke off, without repeating what you had written.",
 };
 
 /** Maximum number of characters of the interrupted answer that are sent back to the agent. */
-const MAX_WORDS = 20_000;
+const MAX_ANSWER_LENGTH = 20_000;
 
 /**
  * Returns the end of an answer that failed, because the engine leaves it out of the agent's context. Empty if the last answer didn't fail.
  */
-export function wordsBeforeFailure(messages: readonly EngineMessage[]): string {
+export function interruptedAnswer(messages: readonly EngineMessage[]): string {
   const last = messages.findLast(({ info }) => info.role === "assistant");
-  return last?.info.error && !isSummary(last) ? sentText(last.parts).slice(-MAX_WORDS).toWellFormed() : "";
+  return last?.info.error && !isSummary(last) ? sentText(last.parts).slice(-MAX_ANSWER_LENGTH).toWellFormed() : "";
 }
 
 /** Builds the prompt. `written` is the end of the failed answer. */
-export function retryRequestText(again: Again, entries: readonly ActivityEntry[], written = ""): string {
+export function retryRequestText(again: RetryKind, entries: readonly ActivityEntry[], written = ""): string {
   const steps = finishedSteps(entries);
   return [
     REQUESTS[again],

@@ -1,5 +1,5 @@
 import { useMemo, useState } from "react";
-import { ownWordsIn } from "../../../common/kind-instructions.ts";
+import { personTextRange } from "../../../common/kind-instructions.ts";
 import { Clock, FileText, TextButton } from "../../ui/index.ts";
 import type { UserBlock } from "../timeline.ts";
 
@@ -54,7 +54,7 @@ const LINE_LENGTH = 80;
 
 function Bubble({ text, waits }: { text: string; waits: boolean }) {
   const [open, setOpen] = useState(false);
-  const own = useMemo(() => text.slice(...ownWordsIn(text)), [text]);
+  const own = useMemo(() => text.slice(...personTextRange(text)), [text]);
   const lines = useMemo(() => own.split("\n"), [own]);
   const isLong = lines.length > MAX_LINES || own.length > MAX_LINES * LINE_LENGTH;
   const shown = open

@@ -14,7 +14,7 @@ test("a draft of an earlier version is loaded, names its lost files once, and is
   const open = async () => {
     vi.stubGlobal("window", Object.assign(new EventTarget(), { localStorage, sessionStorage: storage() }));
     vi.resetModules();
-    const { messageBoxOf, readingPlaceOf } = await import("./task-view-state.ts");
+    const { taskComposerState: messageBoxOf, readScrollPosition: readingPlaceOf } = await import("./task-view-state.ts");
     return { box: messageBoxOf("ses_1"), other: messageBoxOf("ses_2"), place: readingPlaceOf("ses_1") };
   };
   const place = { turn: "a", offset: 3 };

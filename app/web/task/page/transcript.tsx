@@ -2,7 +2,7 @@ import { Link, useNavigate } from "@tanstack/react-router";
 import { Fragment, type ReactNode, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { ToLatest, useAutoScroll } from "../../chat/auto-scroll.tsx";
 import { RestoreFocus } from "../../chat/restore-focus.tsx";
-import { AnsweredBefore } from "../../engine/engine-client.ts";
+import { AlreadyAnsweredError } from "../../engine/engine-client.ts";
 import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
 import { announce, Button, EmptyState, Info, Laptop, Spinner, TriangleAlert } from "../../ui/index.ts";
 import { speakableText } from "../../voice/markdown-to-speech.ts";
@@ -24,9 +24,9 @@ import { AwaitsNetwork, NoticeRow, RetryLink, UnavailableBox } from "./notice-ro
 import { PinnedReplies } from "./reply-bar.tsx";
 import { useReplyPins } from "./reply-pins.ts";
 import { EngineQuestionCard, PermissionCard, ServerQuestionCard } from "./request-cards.tsx";
-import { isForOther, type OpenRequest, PREVIEW_RUN_PERMISSION, pickFirstRequest, previewRunOf } from "./requests.ts";
+import { isForOtherTask, type OpenRequest, PREVIEW_RUN_PERMISSION, pickFirstRequest, previewRunOf } from "./requests.ts";
 import { QuietNotice, type Step, StepLine } from "./step-line.tsx";
-import { readingPlaceOf } from "./task-view-state.ts";
+import { readScrollPosition } from "./task-view-state.ts";
 import { ReplyContext, type TranscriptView, Turn } from "./turn.tsx";
 import { useEarlierTurns } from "./use-earlier-turns.ts";
 import { useReadAloud } from "./use-read-aloud.ts";
@@ -106,7 +106,7 @@ export function Transcript(props: Props) {
 
   const requests = useRequests(id, task, workspace, asksOfShell, lastTurn?.key);
   const { first } = requests;
-  const [left] = useState(() => readingPlaceOf(id));
+  const [left] = useState(() => readScrollPosition(id));
   const onMove = useRef((_follows: boolean) => {});
   const { scroller, content, away, toEnd } = useAutoScroll({
     holds: left === null,
@@ -329,7 +329,7 @@ function useRequests(
   // Shown in the chat, because a toast could cover the next question.
   const [notice, setNotice] = useState<{ text: string; turn: string | undefined } | null>(null);
   const failed = (error: unknown) => {
-    if (error instanceof AnsweredBefore) setNotice({ text: error.message, turn });
+    if (error instanceof AlreadyAnsweredError) setNotice({ text: error.message, turn });
     else showError("Could not answer", error);
   };
   const telling = (answer: Promise<unknown>) => {
@@ -352,7 +352,7 @@ function useRequests(
       const answer = async (button: number, checked: boolean) => {
         setNotice(null);
         const taken = await server.answer(card.id, button, checked);
-        if (!taken) failed(new AnsweredBefore());
+        if (!taken) failed(new AlreadyAnsweredError());
         return taken;
       };
       return <ServerQuestionCard key={card.id} card={card} isOthers={isOthers(request)} onAnswer={answer} />;
@@ -372,7 +372,7 @@ function useRequests(
     const run = asked.permission === PREVIEW_RUN_PERMISSION ? previewRunOf(asked, chat.messages, folder, workspace.state) : null;
     return <PermissionCard key={asked.id} request={asked} run={run} onReply={(answer) => reply(asked, answer)} />;
   }
-  const isOthers = (request: OpenRequest) => request.kind === "server" && isForOther(request.card, taskId);
+  const isOthers = (request: OpenRequest) => request.kind === "server" && isForOtherTask(request.card, taskId);
   const { first, more } = pickFirstRequest(taskId, chat.permissions, server.cards, chat.questions);
   const id = first && (first.kind === "server" ? first.card.id : first.request.id);
   const own = first && !isOthers(first) ? first : null;

@@ -9,7 +9,7 @@ import { AwaitsNetwork, NoticeRow, RetryLink, TokensLink } from "./notice-row.ts
 import { PlanCard } from "./plan-card.tsx";
 import { ReplyBar } from "./reply-bar.tsx";
 import { replyAnchorId } from "./reply-pins.ts";
-import type { Again } from "./retry-prompt.ts";
+import type { RetryKind } from "./retry-prompt.ts";
 import { SentMessage } from "./sent-message.tsx";
 import { ToolGroupRow } from "./tool-group-row.tsx";
 
@@ -23,7 +23,7 @@ export type TranscriptView = {
   retryAt: string | null;
   /** Id of the error that is resolved automatically when the connection is back. */
   awaitsNetworkAt: string | null;
-  retry: (again: Again) => void;
+  retry: (again: RetryKind) => void;
   retrying: boolean;
   onOpenChange: ((path: string) => void) | null;
   /** Moves an unread message back into the message box. */

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { EngineMessage, LocalMessagePart } from "../../engine/engine-records.ts";
 import { getActivityBridge } from "../activity-entries.ts";
-import { type Again, retryRequestText, wordsBeforeFailure } from "./retry-prompt.ts";
+import { interruptedAnswer, type RetryKind, retryRequestText } from "./retry-prompt.ts";
 
 /** Lock in ms against double clicks. The lock ends earlier if the task starts to work or the request fails. */
 export const RETRY_LOCK_MS = 10_000;
@@ -31,7 +31,7 @@ export function useRetryWithSteps(
   useEffect(() => () => clearTimeout(timer.current), []);
 
   const retry = useCallback(
-    async (again: Again) => {
+    async (again: RetryKind) => {
       if (locked.current) return;
       locked.current = true;
       setRetrying(true);
@@ -40,7 +40,7 @@ export function useRetryWithSteps(
         ?.snapshot(taskId)
         .catch(() => null);
       try {
-        const text = retryRequestText(again, snapshot?.entries ?? [], wordsBeforeFailure(latest.current.messages));
+        const text = retryRequestText(again, snapshot?.entries ?? [], interruptedAnswer(latest.current.messages));
         await latest.current.send(again, [{ type: "text", synthetic: true, text }]);
       } catch (error) {
         unlock();

@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef } from "react";
-import { leaveReadingPlace, type ReadingPlace } from "./task-view-state.ts";
+import { type ScrollPosition, saveScrollPosition } from "./task-view-state.ts";
 
 const turnsIn = (scroller: HTMLElement) => scroller.querySelectorAll<HTMLElement>("[data-turn]");
 const topOf = (element: HTMLElement) => element.getBoundingClientRect().top;
@@ -7,7 +7,7 @@ const topOf = (element: HTMLElement) => element.getBoundingClientRect().top;
 /** Maximum number of frames in which the scroll position is corrected after a chat was opened. */
 const FRAMES = 30;
 
-function placeIn(scroller: HTMLElement): ReadingPlace | null {
+function placeIn(scroller: HTMLElement): ScrollPosition | null {
   const top = topOf(scroller);
   for (const turn of turnsIn(scroller)) {
     const { top: edge, bottom } = turn.getBoundingClientRect();
@@ -31,7 +31,7 @@ export function useScrollRestoration({
 }: {
   id: string;
   /** Stored scroll position. Null means the end. */
-  left: ReadingPlace | null;
+  left: ScrollPosition | null;
   scroller: RefObject<HTMLElement | null>;
   turns: readonly unknown[];
   isWhole: boolean;
@@ -80,7 +80,7 @@ export function useScrollRestoration({
     (element: HTMLElement | null) => {
       clearTimeout(timer.current);
       timer.current = undefined;
-      if (element && !wanted.current) leaveReadingPlace(id, follows.current ? null : placeIn(element));
+      if (element && !wanted.current) saveScrollPosition(id, follows.current ? null : placeIn(element));
     },
     [id],
   );

@@ -2,12 +2,12 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import type { WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { TASK_PANEL_REQUEST_EVENT, takeTaskPanelRequest } from "../../engine/task-panel-request.ts";
 import { useMaybeWorkbench } from "../../studio/workbench/workbench.ts";
-import { useSignsOfWork } from "../panel/activity-signals.ts";
-import type { Sign } from "../panel/auto-switch-tab.ts";
+import { useActivitySignals } from "../panel/activity-signals.ts";
+import type { ActivitySignal } from "../panel/auto-switch-tab.ts";
 import { panelOpenerOf } from "../panel/panel-opener.ts";
 import { type Asked, isTaskPanelTab, type TaskPanelTab } from "../panel/panel-tabs.ts";
 import { MIN_TASK_PANEL_WIDTH, mostPanelWidth, useTaskPanelWidth } from "../panel/panel-width.ts";
-import { leavePanel, panelLeftIn } from "./task-view-state.ts";
+import { readStoredPanel, savePanel } from "./task-view-state.ts";
 
 /** Minimum window width in pixels for opening the panel automatically. */
 const ROOM_TO_OPEN = 1_100;
@@ -16,10 +16,10 @@ type Task = { id: string; folder: string | null; busy: boolean; state: Workspace
 
 /** State of the task's side panel: open or closed, active tab, width. Restores the stored state of the task. */
 export function useTaskPanel({ id, folder, busy, state }: Task) {
-  const [left] = useState(() => panelLeftIn(id));
+  const [left] = useState(() => readStoredPanel(id));
   const [wanted, setWanted] = useState(left?.open ?? false);
   const lastTab = useRef<TaskPanelTab>(left?.tab ?? "preview");
-  const [openedBy, setOpenedBy] = useState<Sign | null>(null);
+  const [openedBy, setOpenedBy] = useState<ActivitySignal | null>(null);
   const [tabRequest, setTabRequest] = useState<Asked<{ tab: TaskPanelTab }>>(
     left?.open ? { tab: left.tab, nonce: performance.now() } : null,
   );
@@ -34,7 +34,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     if (!open) setFocusChange(null);
   }, [open]);
 
-  const openOn = useCallback((first: TaskPanelTab, sign: Sign | null = null) => {
+  const openOn = useCallback((first: TaskPanelTab, sign: ActivitySignal | null = null) => {
     lastTab.current = first;
     setOpenedBy(sign);
     setWanted(true);
@@ -42,11 +42,11 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
   const onTab = useCallback(
     (shown: TaskPanelTab) => {
       lastTab.current = shown;
-      leavePanel(id, { open: true, tab: shown });
+      savePanel(id, { open: true, tab: shown });
     },
     [id],
   );
-  useSignsOfWork({ sessionId: id, folder: folder ?? "", state }, (sign) => {
+  useActivitySignals({ sessionId: id, folder: folder ?? "", state }, (sign) => {
     // If the agent isn't working, the signal comes from an earlier state and not from a new step.
     if (!busy || innerWidth < ROOM_TO_OPEN || workbench?.open) return;
     const tab = opener.on(sign, open);
@@ -83,7 +83,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
       return openOn(lastTab.current);
     }
     setWanted(false);
-    leavePanel(id, { open: false, tab: lastTab.current });
+    savePanel(id, { open: false, tab: lastTab.current });
   }
   /** Opens the Changes tab at a file. */
   const showChange = useCallback(

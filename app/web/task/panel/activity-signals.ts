@@ -4,13 +4,13 @@ import type { ActivityEntry, WorkspaceSnapshot } from "../../../bridge/records.t
 import { samePath } from "../../engine/paths.ts";
 import { useActivityEntries } from "../activity-entries.ts";
 import { useRemotePreviewState } from "../remote-preview.ts";
-import type { Sign } from "./auto-switch-tab.ts";
+import type { ActivitySignal } from "./auto-switch-tab.ts";
 
 /**
  * Returns the signal for an activity entry, or null. Changes of files on a server count as "command", because they don't change the task's
  * folder.
  */
-export function signOf(entry: ActivityEntry): Sign | null {
+export function activitySignal(entry: ActivityEntry): ActivitySignal | null {
   if (entry.kind === "command") return entry.status === "running" ? "command" : null;
   if (entry.kind !== "file" || entry.status !== "done" || (entry.op !== "create" && entry.op !== "edit")) return null;
   return entry.host ? "command" : "edit";
@@ -24,17 +24,17 @@ const showsApp = (state: WorkspaceSnapshot | null, folder: string) =>
  * Calls `onSign` for each new activity of the agent. `pageShows` says whether the Preview has a page at that moment. A page that is already
  * there when the component mounts counts as a signal.
  */
-export function useSignsOfWork(
+export function useActivitySignals(
   { sessionId, folder, state }: { sessionId: string; folder: string; state: WorkspaceSnapshot | null },
-  onSign: (sign: Sign, pageShows: boolean) => void,
+  onSign: (sign: ActivitySignal, pageShows: boolean) => void,
 ) {
   const server = useRemotePreviewState()?.hostId ?? null;
   const shown = showsApp(state, folder);
-  const tell = (sign: Sign) => onSign(sign, shown || server !== null);
+  const tell = (sign: ActivitySignal) => onSign(sign, shown || server !== null);
   const latest = useRef(tell);
   latest.current = tell;
   useActivityEntries(sessionId, (entry) => {
-    const sign = signOf(entry);
+    const sign = activitySignal(entry);
     // While the Preview shows a site on a server, changes of that site stay in the Preview.
     if (sign && !(sign === "command" && server)) latest.current(sign);
   });

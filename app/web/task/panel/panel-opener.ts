@@ -1,5 +1,5 @@
 /** Decides when the closed side panel of a task opens automatically. */
-import { type Sign, TAB_OF_SIGN } from "./auto-switch-tab.ts";
+import { type ActivitySignal, TAB_BY_SIGNAL } from "./auto-switch-tab.ts";
 import type { TaskPanelTab } from "./panel-tabs.ts";
 
 /** State per task. A panel that the person closed stays closed until they open it. */
@@ -7,10 +7,10 @@ export function createPanelOpener(closedByPerson = false) {
   let opened = false;
   return {
     /** Returns the tab to open at the first activity of a request. Returns null to leave the panel unchanged. */
-    on(sign: Sign, isOpen: boolean): TaskPanelTab | null {
+    on(sign: ActivitySignal, isOpen: boolean): TaskPanelTab | null {
       if (isOpen || closedByPerson || opened) return null;
       opened = true;
-      return TAB_OF_SIGN[sign];
+      return TAB_BY_SIGNAL[sign];
     },
     /** Called when the person opens or closes the panel. */
     toggled(isOpen: boolean) {

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import type { ActivityEntry, LiveSite } from "../../../bridge/records.ts";
-import { signOf } from "./activity-signals.ts";
-import { createFollower, followDecision, type Standing } from "./auto-switch-tab.ts";
+import { activitySignal } from "./activity-signals.ts";
+import { createTabSwitcher, followDecision, type PanelState } from "./auto-switch-tab.ts";
 import { createPanelOpener } from "./panel-opener.ts";
 import { clampTaskPanelWidth } from "./panel-width.ts";
 import { formatPickPrompt } from "./preview/use-element-picker.ts";
@@ -14,7 +14,7 @@ import {
 } from "./preview-restore.ts";
 
 const NOW = 1_000_000;
-const standing: Standing = {
+const standing: PanelState = {
   following: true,
   active: "files",
   pinned: false,
@@ -46,7 +46,7 @@ describe("automatic tab switching", () => {
   });
 
   test("commands switch the tab at most once per request, each new page switches again", () => {
-    const follower = createFollower();
+    const follower = createTabSwitcher();
     expect(follower.on("command", { ...standing, chosenAt: NOW })).toBe(null);
     expect(follower.on("command", standing)).toBe(null);
     expect([follower.on("preview", standing), follower.on("preview", standing)]).toEqual(["preview", "preview"]);
@@ -55,7 +55,7 @@ describe("automatic tab switching", () => {
   });
 
   test("a panel opened by an edit stays on Changes until the Preview has a page or the request ends", () => {
-    const follower = createFollower("edit");
+    const follower = createTabSwitcher("edit");
     expect([follower.on("command", standing), follower.on("preview", standing)]).toEqual([null, "preview"]);
     follower.requestEnded();
     expect(follower.on("command", standing)).toBe("activity");
@@ -68,7 +68,7 @@ describe("automatic tab switching", () => {
     [{ kind: "file", op: "create", status: "done", host: "web-1" }, "command"],
     [{ kind: "file", op: "read", status: "done" }, null],
     [{ kind: "file", op: "edit", status: "running" }, null],
-  ])("%j is the sign %s", (entry, sign) => expect(signOf(entry as ActivityEntry)).toBe(sign));
+  ])("%j is the sign %s", (entry, sign) => expect(activitySignal(entry as ActivityEntry)).toBe(sign));
 });
 
 test("the panel opens once per request, and no longer automatically after the person closed it", () => {

@@ -49,7 +49,7 @@ export function previewRestorePlan({ taskId, live, owner, saved }: Known): { clo
 
 type Remote = Pick<VelmoDesktop["remote"], "previewState" | "previewAction" | "showSite">;
 /** Settles after the previous task has restored its page. */
-let returning: Promise<unknown> = Promise.resolve();
+let previousRestore: Promise<unknown> = Promise.resolve();
 
 /** Restores the task's page, then records page changes until the task is left. */
 export function followTaskPreview(taskId: string, remote: Remote | null) {
@@ -61,7 +61,7 @@ export function followTaskPreview(taskId: string, remote: Remote | null) {
 
   async function open() {
     if (!remote) return;
-    await returning;
+    await previousRestore;
     if (!current) return;
     const page = await remote.previewState();
     if (!current) return;
@@ -73,7 +73,7 @@ export function followTaskPreview(taskId: string, remote: Remote | null) {
     }
     if (!plan.reopen) return;
     localStore.set(OWNER_KEY, taskId);
-    returning = remote.showSite(plan.reopen.hostId, plan.reopen.url).then(
+    previousRestore = remote.showSite(plan.reopen.hostId, plan.reopen.url).then(
       (answer) => {
         shown ||= answer.ok;
         if (!answer.ok) forgetTaskPreview(taskId);

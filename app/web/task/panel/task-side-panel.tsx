@@ -13,8 +13,8 @@ import { type FolderSite, PublishSiteButton } from "../publish/publish-site-butt
 import type { TaskStatus } from "../task-status.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
 import { ActivityFeed } from "./activity/activity-feed.tsx";
-import { useSignsOfWork } from "./activity-signals.ts";
-import { createFollower, followSetting, type Sign } from "./auto-switch-tab.ts";
+import { useActivitySignals } from "./activity-signals.ts";
+import { type ActivitySignal, autoSwitchSetting, createTabSwitcher } from "./auto-switch-tab.ts";
 import { ChangesPane } from "./changes/changes-pane.tsx";
 import { PanelTabButton } from "./panel-tab-button.tsx";
 import { type Asked, PANEL_TABS, type TaskPanelTab } from "./panel-tabs.ts";
@@ -48,7 +48,7 @@ export type TaskSidePanelProps = {
   /** Request of the page to show a tab. */
   tabRequest: Asked<{ tab: TaskPanelTab }>;
   /** The activity that opened the panel automatically. Null if the person opened it. */
-  openedBy: Sign | null;
+  openedBy: ActivitySignal | null;
   /** Request of the transcript to show the change of a file. */
   focusChange: Asked<{ path: string }>;
 };
@@ -66,7 +66,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     props;
   const { state } = workspace;
   const [active, setActive] = useState<TaskPanelTab>(props.initialTab);
-  const [follow, setFollow] = useSetting(followSetting);
+  const [follow, setFollow] = useSetting(autoSwitchSetting);
   const following = follow === "on";
   const [pinned, setPinned] = useState(false);
   const [dirty, setDirty] = useState(false);
@@ -79,7 +79,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
   });
   /** Time when the person last chose a tab. A tab requested by the page counts, too. */
   const chosenAt = useRef(tabRequest && Date.now() - (nonce() - tabRequest.nonce));
-  const [follower] = useState(() => createFollower(props.openedBy));
+  const [follower] = useState(() => createTabSwitcher(props.openedBy));
 
   const hasActivity = getActivityBridge() !== null;
   const offered: Record<TaskPanelTab, boolean> = {
@@ -117,7 +117,7 @@ export function TaskSidePanel(props: TaskSidePanelProps) {
     if (focusChange) choose("changes");
   }, [focusChange?.nonce]);
 
-  useSignsOfWork({ sessionId, folder, state }, (sign, pageShows) => {
+  useActivitySignals({ sessionId, folder, state }, (sign, pageShows) => {
     const now = Date.now();
     const standing = { following, active, pinned, dirty, hasActivity, pageShows, chosenAt: chosenAt.current, now };
     const tab = follower.on(sign, standing);

@@ -1,7 +1,7 @@
 /** Publishing a folder as a website, and its progress. It continues while the person looks at other pages. */
 import { useSyncExternalStore } from "react";
 import { createListeners } from "../../../common/listeners.ts";
-import { tellOnline } from "../../foundation/clipboard.ts";
+import { notifyPublished } from "../../foundation/clipboard.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
 import { oncePerFrame } from "../../foundation/next-frame.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
@@ -18,23 +18,23 @@ const LABELS = { preparing: "Preparing…", building: "Building…", choosing: "
 export const publishStageLabel = (progress: PublishProgress) =>
   progress.stage === "uploading" ? `Uploading ${progress.done}/${progress.total}` : LABELS[progress.stage];
 
-const underway = new Map<string, PublishProgress>();
+const progressByFolder = new Map<string, PublishProgress>();
 const { subscribe, tell } = createListeners();
 /** Throttled to one update per frame: hundreds of small files are uploaded per second. */
 const telling = oncePerFrame(tell);
 function show(folder: string, progress: PublishProgress | null) {
-  if (progress) underway.set(folder, progress);
-  else underway.delete(folder);
+  if (progress) progressByFolder.set(folder, progress);
+  else progressByFolder.delete(folder);
   telling.ask();
 }
 
 /** Progress of publishing the folder. Null if it isn't being published. */
 export const usePublishProgress = (folder: string): PublishProgress | null =>
-  useSyncExternalStore(subscribe, () => underway.get(folder) ?? null);
+  useSyncExternalStore(subscribe, () => progressByFolder.get(folder) ?? null);
 
 /** The open question about public files, for any folder. Null if there is none. */
 export const usePublishQuestion = () =>
-  useSyncExternalStore(subscribe, () => [...underway.values()].find((progress) => progress.stage === "choosing") ?? null);
+  useSyncExternalStore(subscribe, () => [...progressByFolder.values()].find((progress) => progress.stage === "choosing") ?? null);
 
 const MAX_NAMED = 5;
 function named(files: string[]): string {
@@ -51,7 +51,7 @@ const unanswered = (pages: string[]) =>
  * public files again.
  */
 export async function publish(api: AccountStub, folder: string, anew = false): Promise<void> {
-  if (underway.has(folder)) return;
+  if (progressByFolder.has(folder)) return;
   show(folder, { stage: "preparing" });
   try {
     const { publishFolderAsSite } = await import("./publish-folder.ts");
@@ -73,7 +73,7 @@ export async function publish(api: AccountStub, folder: string, anew = false): P
         ...(url && { url }),
         action: { label: "Choose files", onClick: () => void publish(api, folder, true) },
       });
-    else tellOnline("Your site is live", url);
+    else notifyPublished("Your site is live", url);
     // This warning has no timeout, because form data of visitors is lost until it is fixed.
     if (sending.length)
       addToast({ title: "Nobody gets what visitors send", description: unanswered(sending), variant: "warning" }, { timeout: 0 });

@@ -40,7 +40,7 @@ type Steps = {
   anew: boolean;
 };
 
-function ask<Name extends ActionName>(action: WorkspaceAction<Name>): Promise<ActionAnswer<Name>> {
+function runAction<Name extends ActionName>(action: WorkspaceAction<Name>): Promise<ActionAnswer<Name>> {
   const local = getLocalBridge();
   if (!local) throw new Error("Publishing a folder needs the Velmo desktop app.");
   return local.workspace.action(action);
@@ -64,13 +64,13 @@ export async function publishFolderAsSite(
   { onProgress, choose, anew }: Steps,
 ): Promise<Publication | null> {
   onProgress({ stage: "preparing" });
-  const remember = (site: PublishedSite) => ask({ type: "site:remember", dir, site });
-  const { site: remembered } = await ask({ type: "site:get", dir });
+  const remember = (site: PublishedSite) => runAction({ type: "site:remember", dir, site });
+  const { site: remembered } = await runAction({ type: "site:get", dir });
   const known = remembered && (await openRememberedSite(api, remembered));
   let site = known;
   try {
     onProgress({ stage: "building" });
-    const built = await ask({ type: "site:build", dir }).catch(notRead("this folder"));
+    const built = await runAction({ type: "site:build", dir }).catch(notRead("this folder"));
     if (!built.ok) throw new Error([built.message, built.detail].filter(Boolean).join(" "));
     const name = siteName(dir, built.title);
     const said = remembered?.shared ?? {};
@@ -200,7 +200,7 @@ async function upload(
     const waiting = files.values();
     async function send() {
       for (const { path } of waiting) {
-        const answer = await ask({ type: "site:read", dir, path }).catch(notRead(path));
+        const answer = await runAction({ type: "site:read", dir, path }).catch(notRead(path));
         if (!answer.ok) throw new Error(answer.message);
         const pieces = splitIntoPieces(answer.base64);
         const end = { bytes: bytesIn(answer.base64), chunks: pieces.length };

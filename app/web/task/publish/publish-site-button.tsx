@@ -94,7 +94,7 @@ export function PublishSiteButton({ site: { url, progress, isWindows, publish } 
 }
 
 /** Publishing status above the message box, which is visible even if the side panel is closed. */
-export function SiteNews({ site: { changed, progress, publish } }: { site: FolderSite }) {
+export function SiteStatusLine({ site: { changed, progress, publish } }: { site: FolderSite }) {
   if (!changed && !progress) return null;
   return (
     <div className="flex min-h-7 items-center gap-2 px-2 pb-2 text-small text-ink-soft">

@@ -4,10 +4,10 @@ import type { Brimlo } from "../../../../server-api/index.ts";
 import { askToConfirm } from "../../foundation/dialogs.tsx";
 import { BRIMLO_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
 import { AppWindow, addToast, Button, EmptyState, keyLabel, Notice, Spinner, TriangleAlert } from "../../ui/index.ts";
-import { APP_SANDBOX, AppHost, type Remedy, type Told } from "./app-host.ts";
+import { APP_SANDBOX, type AppEvents, AppHost, type Remedy } from "./app-host.ts";
 import { guardFocus } from "./focus-guard.ts";
 
-type Props = Told & {
+type Props = AppEvents & {
   brimlo: RpcStub<Brimlo>;
   /** The chat whose version of the app is shown. Null for the accepted version. */
   chatId?: number | null;

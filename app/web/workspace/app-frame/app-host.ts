@@ -6,7 +6,7 @@ import { STALE_PAGE_ERROR } from "../../../common/stale-page-error.ts";
 import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 import { answerFrameReady } from "../../foundation/frames/frame-documents.ts";
 import { AppLink, type Call } from "./app-link.ts";
-import type { guardFocus, Keyboard } from "./focus-guard.ts";
+import type { FocusGuard, guardFocus } from "./focus-guard.ts";
 import { buildFramePage } from "./frame-page.ts";
 import { printPage } from "./print-page.ts";
 
@@ -14,7 +14,7 @@ const UI_BUNDLE_TIMEOUT = 20_000;
 const APP_START_TIMEOUT = 15_000;
 /** Timeout in ms for a reload. If the app's frame doesn't report back after an unload, the app has navigated to another page. */
 const RETURN_TIMEOUT = 5_000;
-const LAST_CALLS = 2_000;
+const FINAL_CALLS_TIMEOUT = 2_000;
 /** Without `allow-same-origin`, the app has an opaque origin. `allow-forms` is safe, because the page's CSP blocks submitting forms. */
 export const APP_SANDBOX = "allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox";
 const LEFT = "It led to another page, which can’t be shown in its place. A link opens one beside it.";
@@ -36,7 +36,7 @@ export type AppView =
    */
   | { kind: "running"; frame: number; isOld: false | "code" | "work" };
 
-export type Told = {
+export type AppEvents = {
   onConsoleLog?: (entry: ConsoleLogEntry) => void;
   onEscape?: () => void;
   /** Called with true for the chat's version, false for the accepted version, and null if the app has no page. */
@@ -55,7 +55,7 @@ export type Told = {
  */
 export class AppHost {
   /** Read at each event, so that a component can pass new functions in each render. */
-  told: Told = {};
+  told: AppEvents = {};
   #listeners = createListeners();
   #view: AppView = { kind: "asleep" };
   #app: RpcStub<Brimlo> | null = null;
@@ -74,7 +74,7 @@ export class AppHost {
   #page: string | null = null;
   #frame: HTMLIFrameElement | null = null;
   #guardFocus: typeof guardFocus;
-  #keyboard: Keyboard | null = null;
+  #keyboard: FocusGuard | null = null;
   #presses: MessagePort | null = null;
   #link: AppLink | null = null;
   #session: Disposable | null = null;
@@ -307,7 +307,7 @@ export class AppHost {
       if (link?.open.size) this.told.onLeft?.([...link.open], version);
       link?.close(reason);
       session?.[Symbol.dispose]();
-    }, LAST_CALLS);
+    }, FINAL_CALLS_TIMEOUT);
     this.#link = null;
     this.#session = null;
   }

@@ -5,13 +5,13 @@ const MAX = 4;
 /** Elements in which people type. */
 const FIELDS = "input,textarea,[contenteditable]";
 
-export type Keyboard = { pressed: () => void; stop: () => void };
+export type FocusGuard = { pressed: () => void; stop: () => void };
 
 /**
  * Prevents an app from stealing the focus. The person gives it the focus by a click, reported with `pressed`, or by Tab. If the app takes
  * the focus while the person types elsewhere, the focus is restored. `onTaken` is called if the app keeps taking it.
  */
-export function guardFocus(frame: HTMLIFrameElement, onTaken: () => void): Keyboard {
+export function guardFocus(frame: HTMLIFrameElement, onTaken: () => void): FocusGuard {
   const over = new AbortController();
   const on = { signal: over.signal, capture: true };
   let writing: EventTarget | null = document.activeElement;
@@ -24,7 +24,7 @@ export function guardFocus(frame: HTMLIFrameElement, onTaken: () => void): Keybo
   };
   const isTaken = () => document.activeElement === frame && !isAsked;
 
-  function giveBack() {
+  function restoreFocus() {
     if (!isTaken() || !(writing instanceof HTMLElement && writing.matches(FIELDS) && writing.isConnected)) return;
     writing.focus({ preventScroll: true });
     if (++taken === MAX) onTaken();
@@ -58,7 +58,7 @@ export function guardFocus(frame: HTMLIFrameElement, onTaken: () => void): Keybo
     ({ target }) => {
       if (target !== window || !isTaken()) return;
       clearTimeout(timer);
-      timer = setTimeout(giveBack, PRESS_DELAY);
+      timer = setTimeout(restoreFocus, PRESS_DELAY);
     },
     on,
   );

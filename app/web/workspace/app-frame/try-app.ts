@@ -2,14 +2,14 @@
 import { newMessagePortRpcSession, type RpcStub } from "capnweb";
 import type { Brimlo, VerificationReport } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
-import { answerFrameReady, LONE_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
+import { answerFrameReady, ISOLATED_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
 import { APP_SANDBOX } from "./app-host.ts";
 import { AppLink } from "./app-link.ts";
 import { buildFramePage } from "./frame-page.ts";
 
 const LIMIT = 18_000;
 /** Part of the server's error for calls that can't be undone. Such errors aren't faults of the app. */
-const LEFT_OUT = "while the app is being tried out";
+const BLOCKED_CALL_ERROR = "while the app is being tried out";
 const ASK_EVERY = 700;
 /** After this many unanswered messages in a row, the page counts as hanging. */
 const MAX_UNHEARD = 10;
@@ -30,11 +30,11 @@ type Tried = {
 
 /** Report for the agent. Only certain errors make the check fail. */
 export function reportOf(tried: Tried | null, calls: readonly string[]): VerificationReport {
-  const leftOut = calls.filter((call) => call.includes(LEFT_OUT));
+  const leftOut = calls.filter((call) => call.includes(BLOCKED_CALL_ERROR));
   const failedCalls = calls.filter((call) => !leftOut.includes(call));
   if (!tried) return { ran: false, ok: false, reason: "The preview did not answer in time.", findings: [] };
   const { found, label, filled = [], changed, settled, missing, hangs } = tried;
-  const errors = tried.errors.filter((error) => !error.includes(LEFT_OUT));
+  const errors = tried.errors.filter((error) => !error.includes(BLOCKED_CALL_ERROR));
   if (!found && !hangs && !errors.length && !failedCalls.length) return { ran: true, ok: true, skipped: true, findings: [] };
   const what = found
     ? `Pressing ${label ? `"${label}"` : "the main button"}${filled.length ? ` after filling in ${filled.join(", ")}` : ""}`
@@ -77,7 +77,7 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
     void failedCalls.push(`${name}: ${error instanceof Error ? error.message : String(error)}`.slice(0, 500));
   await link.lead(() => app.connectForTrial(chatId));
   const frame = Object.assign(document.createElement("iframe"), {
-    src: LONE_FRAME_URL,
+    src: ISOLATED_FRAME_URL,
     title: "App check",
     tabIndex: -1,
     inert: true,

@@ -85,7 +85,7 @@ const sideOf = (run: DiffRun, side: Side) =>
       };
 
 /** Changed column ranges of each line on this side, sorted and merged. */
-function wordsOf(run: DiffRun, side: Side): Map<number, ColumnSpan[]> {
+function changedSpans(run: DiffRun, side: Side): Map<number, ColumnSpan[]> {
   const { paired, spaces } = sideOf(run, side);
   const found = new Map<number, ColumnSpan[]>();
   const add = (line: number, startCol: number, endCol: number) => {
@@ -108,7 +108,7 @@ function wordsOf(run: DiffRun, side: Side): Map<number, ColumnSpan[]> {
 function markLines(doc: Text, run: DiffRun, side: Side, inText: Range<Decoration>[], inMargin: Range<GutterMarker>[]) {
   const { start, count, paired } = sideOf(run, side);
   const look = LOOKS[side];
-  const words = wordsOf(run, side);
+  const words = changedSpans(run, side);
   for (let number = start; number < start + count && number <= doc.lines; number++) {
     const line = doc.line(number);
     inText.push(look.line.range(line.from));
@@ -261,7 +261,7 @@ class DeletedBlock extends Zone {
   }
   toDOM() {
     const { deletedText, originalStart } = this.#run;
-    const words = wordsOf(this.#run, "original");
+    const words = changedSpans(this.#run, "original");
     const edge = this.#hidden ? DELETED_EDGE_LINES : deletedText.length;
     const lines = [...colouredLines(deletedText.slice(0, edge), this.#spoken)];
     if (this.#hidden) lines.push(...colouredLines(deletedText.slice(-DELETED_EDGE_LINES), this.#spoken));

@@ -1,5 +1,5 @@
 import * as Y from "yjs";
-import { MAX_CODE_IN_WORDS, MAX_CODE_LENGTH } from "../../../common/code-document.ts";
+import { MAX_CODE_LENGTH, MAX_CODE_MESSAGE } from "../../../common/code-document.ts";
 import { oncePerFrame } from "../../foundation/next-frame.ts";
 import { addToast } from "../../ui/index.ts";
 
@@ -20,7 +20,7 @@ export function hasRoom(document: Y.Doc, more: number): boolean {
   const would = (size / 1_000_000).toLocaleString("en-US", { maximumFractionDigits: 1 });
   addToast({
     title: "That doesn’t fit into the code",
-    description: `${MAX_CODE_IN_WORDS} With this they would hold ${would} million. Nothing else was changed.`,
+    description: `${MAX_CODE_MESSAGE} With this they would hold ${would} million. Nothing else was changed.`,
     variant: "error",
   });
   return false;

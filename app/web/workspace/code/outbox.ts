@@ -182,8 +182,8 @@ const isSame = (a: Uint8Array, b: Uint8Array) => a.length === b.length && a.ever
 
 const outboxes = new Map<string, Outbox>();
 /** Each page stores its queue under its own id, and holds a lock of that name while it is open. */
-const PAGE = crypto.randomUUID();
-const keyOf = (workspaceId: string, page: string = PAGE) => `velmo:unsent-code:${workspaceId}:${page}`;
+const PAGE_ID = crypto.randomUUID();
+const keyOf = (workspaceId: string, page: string = PAGE_ID) => `velmo:unsent-code:${workspaceId}:${page}`;
 type Kept = { update: string; chatId: number | null }[];
 
 function keep(workspaceId: string, waiting: PendingCodeUpdate[]): boolean {
@@ -203,7 +203,7 @@ const keysOfOthers = (workspaceId: string) => localStore.keys(keyOf(workspaceId,
 /** Pages whose lock this page is waiting for. */
 const awaited = new Set<string>();
 /** Sends edits that other pages have stored, as soon as those pages are closed. Open pages send their own edits. */
-export function takeOver(workspaceId: string) {
+export function adoptStoredEdits(workspaceId: string) {
   for (const key of keysOfOthers(workspaceId)) {
     if (awaited.has(key)) continue;
     awaited.add(key);
@@ -219,12 +219,12 @@ export function takeOver(workspaceId: string) {
   }
 }
 if (typeof window !== "undefined") {
-  void navigator.locks.request(PAGE, () => new Promise<never>(() => {}));
+  void navigator.locks.request(PAGE_ID, () => new Promise<never>(() => {}));
   window.addEventListener("pagehide", () => {
     for (const outbox of outboxes.values()) outbox.keep();
   });
   window.addEventListener("storage", ({ key, newValue }) => {
-    for (const id of outboxes.keys()) if (newValue && key?.startsWith(keyOf(id, ""))) takeOver(id);
+    for (const id of outboxes.keys()) if (newValue && key?.startsWith(keyOf(id, ""))) adoptStoredEdits(id);
   });
 }
 

@@ -9,7 +9,7 @@ import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import { addToast } from "../../ui/index.ts";
 import { applyAll, type Branch, branchWith, SERVER } from "./branch.ts";
 import { type Files, filesIn, freeName } from "./files.ts";
-import { type Outbox, outboxOf, takeOver } from "./outbox.ts";
+import { adoptStoredEdits, type Outbox, outboxOf } from "./outbox.ts";
 
 export type CodeState = {
   phase: "loading" | "ready" | "failed";
@@ -149,7 +149,7 @@ export class SharedCode {
       // Waits one frame, so that updates which the server sent before its response are applied first.
       () => this.#calm.ask(),
     );
-    takeOver(this.#workspaceId);
+    adoptStoredEdits(this.#workspaceId);
     const isFirst = this.#version === 0;
     if (isFirst) this.#show({ phase: "loading" });
     (overseer.subscribeToCode(listener as never, this.#version) as unknown as Promise<Disposable>).then(

@@ -11,9 +11,9 @@ import { codeEditor, foldingByIndent, READ_ONLY } from "./editor-parts.ts";
 import { hasRoom } from "./files.ts";
 
 /** Editor state of a text: undo history, cursor and scroll position. */
-type Memory = { undo: Y.UndoManager; selection?: EditorSelection; scroll?: StateEffect<unknown> };
-const memories = new WeakMap<Y.Text, Memory>();
-function memoryOf(text: Y.Text): Memory {
+type EditorMemory = { undo: Y.UndoManager; selection?: EditorSelection; scroll?: StateEffect<unknown> };
+const memories = new WeakMap<Y.Text, EditorMemory>();
+function memoryOf(text: Y.Text): EditorMemory {
   const memory = memories.get(text) ?? { undo: new Y.UndoManager(text) };
   memories.set(text, memory);
   return memory;
@@ -31,13 +31,13 @@ function placesIn(before: string, after: string): (at: number) => number {
 }
 
 /** Cursor position of the person, relative to the character before it. Valid in every document that contains this character. */
-type OwnPlace = { filename: string; ranges: [anchor: Y.RelativePosition, head: Y.RelativePosition][]; mainIndex: number };
-function ownPlace({ text, filename }: Shown, { ranges, mainIndex }: EditorSelection): OwnPlace {
+type CursorPosition = { filename: string; ranges: [anchor: Y.RelativePosition, head: Y.RelativePosition][]; mainIndex: number };
+function ownPlace({ text, filename }: Shown, { ranges, mainIndex }: EditorSelection): CursorPosition {
   const behind = (at: number) => Y.createRelativePositionFromTypeIndex(text, at, -1);
   return { filename, ranges: ranges.map(({ anchor, head }) => [behind(anchor), behind(head)]), mainIndex };
 }
 /** Returns the position in this text. Returns null if one of the characters is missing. */
-function findPlace({ text, filename }: Shown, place: OwnPlace | null): EditorSelection | null {
+function findPlace({ text, filename }: Shown, place: CursorPosition | null): EditorSelection | null {
   if (!text.doc || place?.filename !== filename) return null;
   const ranges = [];
   for (const ends of place.ranges) {
@@ -75,7 +75,7 @@ export function createSharedEditor({ parent, evenLines = false, extensions = [] 
   /**
    * The person's last cursor position. Stored while a version is shown that doesn't contain it, such as the text that an agent is writing.
    */
-  let own: OwnPlace | null = null;
+  let own: CursorPosition | null = null;
   let wasPlaced = false;
   const placing = EditorView.updateListener.of(({ selectionSet }) => {
     wasPlaced ||= selectionSet;

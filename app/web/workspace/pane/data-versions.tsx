@@ -2,7 +2,7 @@ import type { RpcStub } from "capnweb";
 import { useEffect, useState } from "react";
 import type { Brimlo, SetAside, Workpiece } from "../../../../server-api/index.ts";
 import { moment } from "../../conversation/change-rows.tsx";
-import { askBeforeLoss } from "../../conversation/confirm-data-loss.ts";
+import { confirmDataLoss } from "../../conversation/confirm-data-loss.ts";
 import {
   errorMessageOr,
   friendlyErrorMessage,
@@ -80,7 +80,7 @@ function List({ app, onDone }: { app: RpcStub<Brimlo>; onDone: () => void }) {
     setBusy(version);
     try {
       const question = { title: "Bring these entries back?", confirmLabel: "Bring them back", comesBack: true };
-      if (!(await askBeforeLoss(question, (agreed) => app.bringBack(version, agreed)))) return;
+      if (!(await confirmDataLoss(question, (agreed) => app.bringBack(version, agreed)))) return;
       addToast({ title: "These entries are back", variant: "success" });
       onDone();
     } catch (error) {

@@ -5,7 +5,7 @@ import { defineQuery, useQuery } from "../../foundation/query-cache.ts";
 import { SiteLink } from "./site-link.tsx";
 
 /** Returns the id of the latest task whose folder was published to this workspace. Null if there is none on this computer. */
-const taskOf = defineQuery(
+const siteTaskQuery = defineQuery(
   async (bridge: LocalBridge, workspaceId: string) => {
     const tasks = readLocalTasks();
     for (const dir of new Set(tasks.map(({ directory }) => directory))) {
@@ -26,7 +26,7 @@ type Props = {
 
 /** Says where to edit a website that was published from a folder: changes in the workspace don't reach its visitors. */
 export function FolderSiteLine({ workspaceId, address, owner }: Props) {
-  const task = useQuery(taskOf, getLocalBridge(), workspaceId).value;
+  const task = useQuery(siteTaskQuery, getLocalBridge(), workspaceId).value;
   return (
     <p role="status" className="flex-none border-b border-line px-4 py-2 text-small text-ink-faint">
       <span className="text-ink-soft">

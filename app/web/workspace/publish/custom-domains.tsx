@@ -1,7 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { type FormEvent, type ReactNode, useState } from "react";
 import type { Brimlo, SiteDomain, SiteState } from "../../../../server-api/index.ts";
-import { copyAndTell } from "../../foundation/clipboard.ts";
+import { copyWithToast } from "../../foundation/clipboard.ts";
 import { addToast, Check, CircleCheck, Clock, Copy, IconButton, Pill, RefreshCw, Trash2 } from "../../ui/index.ts";
 import { DomainLine } from "./domain-line.tsx";
 import { DomainShop, type RegistrantForm } from "./domain-shop.tsx";
@@ -162,7 +162,7 @@ function Step({ number, found, value, copyLabel, children }: StepProps) {
         {children}{" "}
         <span className="mt-1.5 flex items-center gap-1 rounded-control bg-sunken py-0.5 pr-1 pl-2.5">
           <code className="min-w-0 flex-1">{value}</code>
-          <IconButton label={copyLabel} size="small" onClick={() => copyAndTell(value, "Copied")}>
+          <IconButton label={copyLabel} size="small" onClick={() => copyWithToast(value, "Copied")}>
             <Copy />
           </IconButton>
         </span>

@@ -2,7 +2,7 @@ import type { RpcStub } from "capnweb";
 import { type FormEvent, useEffect, useId, useState } from "react";
 import type { Brimlo, SiteState, Workpiece } from "../../../../server-api/index.ts";
 import { SITE_SLUG_PATTERN, SITE_SLUG_RULE } from "../../../common/site-address.ts";
-import { copyAndTell, tellOnline } from "../../foundation/clipboard.ts";
+import { copyWithToast, notifyPublished } from "../../foundation/clipboard.ts";
 import { errorMessageOr, isConnectionError } from "../../foundation/errors.ts";
 import {
   addToast,
@@ -115,7 +115,7 @@ export function SitePublishDialog({ brimlo, brimloTitle, site, onSite, kind = ""
     if (busy) return;
     const slug = address.trim().toLowerCase();
     if (!SITE_SLUG_PATTERN.test(slug)) return setError(SITE_SLUG_RULE);
-    const tell = ({ published }: SiteState) => tellOnline("Site published", published?.suspended ? null : published!.url);
+    const tell = ({ published }: SiteState) => notifyPublished("Site published", published?.suspended ? null : published!.url);
     void change(() => brimlo.publishSite(slug), tell, "Could not publish this app.");
   }
   const takeDown = () =>
@@ -225,7 +225,7 @@ export function SitePublishDialog({ brimlo, brimloTitle, site, onSite, kind = ""
                   {published.url}
                 </a>
                 <span className="flex-1" />
-                <IconButton label="Copy site link" onClick={() => copyAndTell(published.url, "Link copied")}>
+                <IconButton label="Copy site link" onClick={() => copyWithToast(published.url, "Link copied")}>
                   <Copy />
                 </IconButton>
                 <IconButton label="Open site" onClick={() => window.open(published.url, "_blank", "noopener,noreferrer")}>

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import * as Y from "yjs";
-import { draftPlace, readDraft } from "../../chat/draft-storage.ts";
-import { loadQueued, wordsOf } from "../../conversation/queued-message.ts";
+import { draftKeys, readDraft } from "../../chat/draft-storage.ts";
+import { loadQueued, messageText } from "../../conversation/queued-message.ts";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { localStore } from "../../foundation/storage.ts";
@@ -10,8 +10,8 @@ import { unsentCode } from "../code/outbox.ts";
 import { unsavedFiles } from "../code/shared-code.ts";
 
 /** Unsaved text of the person in a workspace: message drafts, a queued message and code edits. */
-function unsentWords(keptAs: string): string {
-  const messages = localStore.keys(draftPlace.chat(keptAs, "")).map((place) => readDraft(place)?.text ?? "");
+function unsentText(keptAs: string): string {
+  const messages = localStore.keys(draftKeys.chat(keptAs, "")).map((place) => readDraft(place)?.text ?? "");
   const queued = loadQueued(keptAs);
   const files = unsavedFiles(keptAs);
   // If the files aren't loaded, only the inserted text can be recovered from the updates.
@@ -21,7 +21,7 @@ function unsentWords(keptAs: string): string {
       .structs.map((struct) => (struct instanceof Y.Item && struct.content instanceof Y.ContentString ? struct.content.str : ""))
       .join(""),
   );
-  return [...messages, queued ? wordsOf(queued) : "", ...files, code.join("")].filter((text) => text.trim()).join("\n\n");
+  return [...messages, queued ? messageText(queued) : "", ...files, code.join("")].filter((text) => text.trim()).join("\n\n");
 }
 
 /** Lets people who lost access to a workspace copy their unsaved text. Renders nothing if there is none. */
@@ -29,7 +29,7 @@ export function CopyUnsent({ workspaceId }: { workspaceId: string }) {
   const { currentUser } = useAuthenticatedApi();
   const [words, setWords] = useState("");
   // Reads the text in an effect: by then, the previous page has unmounted and stored its drafts.
-  useEffect(() => setWords(unsentWords(`${currentUser?.id}/${workspaceId}`)), [currentUser?.id, workspaceId]);
+  useEffect(() => setWords(unsentText(`${currentUser?.id}/${workspaceId}`)), [currentUser?.id, workspaceId]);
   if (!words) return null;
   async function copy() {
     if (await copyToClipboard(words)) addToast({ title: "Copied", variant: "success" });

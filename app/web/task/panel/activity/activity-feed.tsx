@@ -2,11 +2,11 @@ import { useRef } from "react";
 import type { ActivityEntry } from "../../../../bridge/records.ts";
 import { samePath } from "../../../engine/paths.ts";
 import { ScrollArea } from "../../../ui/index.ts";
-import { ActivityEntryCard, type Leads } from "./entry-card.tsx";
+import { ActivityEntryCard, type EntryActions } from "./entry-card.tsx";
 import { useStayAtEnd } from "./use-stay-at-end.ts";
 import { useTaskActivity } from "./use-task-activity.ts";
 
-export type ActivityFeedProps = { sessionId: string; folder: string } & Leads;
+export type ActivityFeedProps = { sessionId: string; folder: string } & EntryActions;
 
 /** Git status entries have no task and are sent for each folder that Velmo reads. */
 const isOtherRepository = (entry: ActivityEntry, folder: string) =>
@@ -46,10 +46,10 @@ export function ActivityFeed({ sessionId, folder, ...leads }: ActivityFeedProps)
 }
 
 /** Returns callbacks with a stable identity, so that only changed cards render again. */
-function useSteady(leads: Leads): Leads {
+function useSteady(leads: EntryActions): EntryActions {
   const latest = useRef(leads);
   latest.current = leads;
-  return useRef<Leads>({
+  return useRef<EntryActions>({
     onOpenFile: (path, changed) => latest.current.onOpenFile(path, changed),
     onOpenOutput: (id) => latest.current.onOpenOutput(id),
   }).current;

@@ -63,7 +63,7 @@ function styledBlocks(output: readonly OutputPiece[]) {
 
 /** The ANSI colors black, red, green, yellow, blue, magenta, cyan and white, as theme colors. */
 const PALETTE = ["", "text-bad", "text-good", "text-warn", "text-link", "text-accent-text", "text-live", "text-ink"];
-function lookOf({ color, bold, faint, underlined }: TextStyle) {
+function textStyleProps({ color, bold, faint, underlined }: TextStyle) {
   const named = typeof color === "number" ? PALETTE[color] : "";
   const className = [named, bold && "font-semibold text-ink", faint && "opacity-70", underlined && "underline"].filter(Boolean);
   if (named && bold) className[1] = "font-semibold";
@@ -94,7 +94,7 @@ const CommandOutput = memo(function CommandOutput({
               {texts.map(({ stream, runs }, index) => (
                 <span key={index} className={stream === "stderr" ? "text-warn" : undefined}>
                   {runs.map(({ text, style }, place) => (
-                    <span key={place} {...lookOf(style)}>
+                    <span key={place} {...textStyleProps(style)}>
                       {text}
                     </span>
                   ))}

@@ -6,7 +6,7 @@ import { answerText, entryTime, formatDuration, questionText, toolTitle, turnSum
 import { CommandActivityCard } from "./command-card.tsx";
 import { FileActivityCard } from "./file-card.tsx";
 
-export type Leads = {
+export type EntryActions = {
   /** `changed`: the task created or edited the file. False if it only read the file. */
   onOpenFile: (path: string, changed: boolean) => void;
   /** Shows the full output of a command, by entry id. */
@@ -24,7 +24,7 @@ export const ActivityEntryCard = memo(function ActivityEntryCard({
   folder,
   onOpenFile,
   onOpenOutput,
-}: { entry: ActivityEntry; output?: readonly OutputPiece[]; folder: string } & Leads) {
+}: { entry: ActivityEntry; output?: readonly OutputPiece[]; folder: string } & EntryActions) {
   const time = entryTime(entry.at);
   switch (entry.kind) {
     case "command":

@@ -64,7 +64,7 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
     setBusy(false);
   }
   /** Stores the files that could not be restored. Returns the error message if the whole call failed, otherwise null. */
-  function told(answer: Awaited<ReturnType<LocalBridge["changes"]["reject"]>>): string | null {
+  function storeFailures(answer: Awaited<ReturnType<LocalBridge["changes"]["reject"]>>): string | null {
     if (!answer.ok) return answer.error;
     // Files saved since are left unchanged on purpose. The list marks them.
     setFailures(answer.results.filter(({ ok, kept }) => !ok && !kept));
@@ -93,17 +93,20 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
       if (busy) return;
       if (!isArmed(path)) return arm({ path });
       void decide(
-        async (changes) => told(await changes.reject(folder, sessionId, pathsOf(path))),
+        async (changes) => storeFailures(await changes.reject(folder, sessionId, pathsOf(path))),
         "Could not put the files back.",
       );
     },
     /** Undoes a change in a file that was saved since. An earlier undo left this file unchanged. */
     putBackSaved: (path: string) =>
-      decide(async (changes) => told(await changes.reject(folder, sessionId, [path], true)), "Could not put the file back."),
+      decide(
+        async (changes) => storeFailures(await changes.reject(folder, sessionId, [path], true)),
+        "Could not put the file back.",
+      ),
     /** Reverts an undo: restores the task's version of one file, or with null of all files of the last undo. */
     bringBack: (path: string | null) =>
       decide(
-        async (changes) => told(await changes.restore(folder, sessionId, pathsOf(path))),
+        async (changes) => storeFailures(await changes.restore(folder, sessionId, pathsOf(path))),
         "Could not bring the changes back.",
       ),
     /** Reverts the last "Accept". */

@@ -1,7 +1,10 @@
 // @ts-check
 /** The configuration of `electron-builder`, and a check of what a finished package lacks. */
-
+import { readFileSync } from "node:fs";
+import { basename } from "node:path";
 import { fileURLToPath } from "node:url";
+
+const CATALOG = fileURLToPath(new URL("../app/builds/toolchains/catalog.json", import.meta.url));
 
 /** macOS entitlements of the application: running its scripts and libraries, and using the microphone for dictation. */
 const ENTITLEMENTS = fileURLToPath(new URL("entitlements.plist", import.meta.url));
@@ -71,12 +74,23 @@ export function builderSettings({ target, flavor, out, hasInstaller, appId, titl
   };
 }
 
+/** Returns the file names of the archives without a digest in the toolchain catalog. */
+function archivesWithoutDigest() {
+  const { toolchains } = JSON.parse(readFileSync(CATALOG, "utf8"));
+  /** @type {import("../app/builds/toolchains/catalog.ts").Download[]} */
+  const downloads = Object.values(toolchains).flatMap((toolchain) => Object.values(toolchain.downloads));
+  const archives = downloads.flatMap((download) => [download, ...(download.extras ?? [])]);
+  const names = archives.filter(({ sha256, sha512, sha1 }) => !(sha256 ?? sha512 ?? sha1)).map(({ url }) => basename(url));
+  return [...new Set(names)];
+}
+
 /**
  * Returns a sentence for everything that a release needs and this package lacks, with the setting that adds it.
  * @param {Pick<Package, "target" | "flavor" | "hasInstaller" | "isUniversal" | "server">} about
  * @param {NodeJS.ProcessEnv} env
  */
 export function whatIsMissing({ target, flavor, hasInstaller, isUniversal, server }, env) {
+  const unknown = archivesWithoutDigest();
   const isMac = target === "mac";
   const has = (/** @type {string[]} */ ...names) => names.every((name) => env[name]);
   const isSigned = isMac ? has("CSC_LINK") || has("CSC_NAME") : has("WIN_CSC_LINK") || has("CSC_LINK");
@@ -101,6 +115,10 @@ export function whatIsMissing({ target, flavor, hasInstaller, isUniversal, serve
     [
       /\.example$/.test(server) && /normal|preview/.test(flavor),
       "It has no real server: set PRODUCTION_SERVER in app/flavor.ts.",
+    ],
+    [
+      unknown.length > 0,
+      `The agent can’t install ${unknown.join(", ")}: run node scripts/fill-toolchains.mjs, which adds the digests.`,
     ],
   ]);
   return rows.filter(([isSo]) => isSo).map(([, sentence]) => sentence);

@@ -28,12 +28,12 @@ async function look(/** @type {string} */ url) {
 for (const { downloads } of Object.values(catalog.toolchains)) {
   for (const download of Object.values(downloads)) {
     for (const archive of [download, ...(download.extras ?? [])]) {
-      if (archive.sha256) continue;
+      if (archive.sha256 || archive.sha512 || archive.sha1) continue;
       if (!known.has(archive.url)) known.set(archive.url, look(archive.url));
       Object.assign(archive, await known.get(archive.url));
+      // Save after each download, in case a later one fails.
+      catalog.generatedAt = new Date().toISOString();
+      writeFileSync(file, `${JSON.stringify(catalog, null, 2)}\n`);
     }
   }
-  // Save after each toolchain, in case a later download fails.
-  catalog.generatedAt = new Date().toISOString();
-  writeFileSync(file, `${JSON.stringify(catalog, null, 2)}\n`);
 }

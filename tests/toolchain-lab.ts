@@ -96,6 +96,7 @@ export async function startToolchainLab(folder: string) {
     fetched.push(from ? `${name} from ${from}` : name);
     const content = archives.get(name);
     if (!content) return response.writeHead(404).end();
+    if (from >= content.length) return response.writeHead(416).end();
     response.writeHead(from ? 206 : 200, { "content-length": content.length - from });
     if (!breaksOff.delete(name)) return response.end(content.subarray(from));
     return response.write(content.subarray(0, 100), () => setTimeout(() => response.destroy(), 100));

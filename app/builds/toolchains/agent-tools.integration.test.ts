@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
@@ -8,6 +8,7 @@ import type { ToolchainProgress } from "../../bridge/records.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import { createToolchainTools } from "./agent-tools.ts";
 import { type Catalog, loadCatalog, validateManifest } from "./catalog.ts";
+import { createToolchains } from "./installer.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "velmo-toolchains-"));
 const before = { ...process.env };
@@ -103,6 +104,28 @@ test("rejects a download with a wrong checksum", async () => {
   expect([isError, text]).toEqual([true, expect.stringMatching(/^Installing failed: \S+jdk\.tar\.gz is not the file/)]);
   expect([".installing", ".downloads"].flatMap((name) => readdirSync(join(root, name)))).toEqual([]);
   expect(existsSync(join(root, "jdk"))).toBe(false);
+});
+
+test("installs an archive of unknown size, also if its download was complete before", async () => {
+  const catalog = structuredClone(lab.catalog);
+  const download = Object.values(catalog.toolchains.gradle!.downloads)[0]!;
+  delete download.size;
+  const { root, tools, asked } = computer({ answers: [[INSTALL], [INSTALL]], catalog });
+  await tools.ensure(["jdk"], { reason: "" });
+  // An earlier installation was stopped between the download and unpacking.
+  mkdirSync(join(root, ".downloads"));
+  writeFileSync(join(root, ".downloads", download.sha256!), lab.archives.get("gradle.zip")!);
+  expect((await tools.ensure(["gradle"], { reason: "" })).text).toMatch(/^Installed Gradle 8\.14\./);
+  // The prompt shows the size on disk.
+  expect(asked[1]!.detail).toContain("Gradle 8.14 — 145 MB — ");
+});
+
+test("the shipped catalog has a digest for every archive, so all toolchains can be installed", () => {
+  const shipped = validateManifest(JSON.parse(readFileSync(join(import.meta.dirname, "catalog.json"), "utf8")));
+  for (const platform of ["darwin-arm64", "darwin-x64", "linux-x64", "win32-x64"]) {
+    const status = createToolchains({ root: folder, manifest: shipped, platform }).status();
+    expect(status.filter(({ available, size }) => !available || !size)).toEqual([]);
+  }
 });
 
 test("doesn't prompt again for a week for the declined set, but for a part of it", async () => {

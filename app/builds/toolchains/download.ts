@@ -45,6 +45,11 @@ export async function fetchFile(url: string, file: string, fetching: Fetching) {
 async function fetchRest(url: string, file: string, had: number, fetching: Fetching): Promise<boolean> {
   const { onBytes, signal } = fetching;
   const answer = await fetchSafely(url, { ...fetching, ...(had && { headers: { range: `bytes=${had}-` } }) });
+  // Range not satisfiable: the file was already complete. Happens only if its size is unknown.
+  if (had && answer.status === 416) {
+    await answer.body?.cancel();
+    return true;
+  }
   const { host } = new URL(url);
   if (!answer.ok || !answer.body) throw new RefusedDownload(host, answer.status);
   const isRest = answer.status === 206;

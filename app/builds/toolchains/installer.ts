@@ -91,15 +91,20 @@ export function createToolchains({ root, manifest, platform = `${process.platfor
     if (!toolchain) throw new Error(`There is no toolchain named ${id}. velmo_toolchains_list has the names.`);
     return toolchain;
   };
-  /** Returns the download for this platform. Null if there is none, or if a checksum or size is missing. */
+  /** Returns the download for this platform. Null if there is none, or if a checksum is missing. */
   function downloadOf(id: string): Download | null {
     const { downloads } = record(id);
     const download = Object.hasOwn(downloads, platform) ? downloads[platform]! : null;
-    const isKnown = (archive: Archive) => DIGESTS.some((name) => archive[name]) && archive.size !== undefined;
-    return download && [download, ...(download.extras ?? [])].every(isKnown) ? download : null;
+    const hasDigest = (archive: Archive) => DIGESTS.some((name) => archive[name]);
+    return download && [download, ...(download.extras ?? [])].every(hasDigest) ? download : null;
   }
   const archivesOf = (id: string): Archive[] => [downloadOf(id) ?? [], downloadOf(id)?.extras ?? []].flat();
-  const sizeOf = (id: string) => archivesOf(id).reduce((sum, { size = 0 }) => sum + size, record(id).extraSize ?? 0);
+  /** Returns the bytes to download. If the size of an archive is unknown, the size on disk stands in. */
+  function sizeOf(id: string): number {
+    const { extraSize = 0, diskSize } = record(id);
+    const sizes = archivesOf(id).map(({ size }) => size);
+    return sizes.includes(undefined) ? diskSize : sizes.reduce((sum: number, size) => sum + size!, extraSize);
+  }
 
   /** Commands and their paths in the home folder. */
   function commandsOf({ bins, winBins, winBinPaths, winExt = "" }: Toolchain, { bin = "" }: Download) {

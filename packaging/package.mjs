@@ -159,6 +159,16 @@ function check() {
   }
 }
 
+/** Installs `electron-builder`, and returns the path of its program. */
+function installPackager() {
+  const tools = join(root, "packaging");
+  const builder = join(tools, "node_modules/electron-builder/cli.js");
+  // `--include=dev`: Vite sets NODE_ENV to "production", with which npm skips development dependencies.
+  const isInstalled = existsSync(builder) || run("npm", ["ci", "--include=dev", "--no-fund", "--no-audit"], { cwd: tools });
+  if (!isInstalled || !existsSync(builder)) stop("npm could not install what makes installers.");
+  return builder;
+}
+
 /** Builds the application from the collected files, and its installer if this computer can do that. */
 async function wrap(/** @type {"mac" | "win"} */ target) {
   const { readFlavor, PRODUCTION_SERVER } = await import(pathToFileURL(join(root, "dist/.tools/flavor.js")).href);
@@ -178,13 +188,7 @@ async function wrap(/** @type {"mac" | "win"} */ target) {
   };
   const settings = join(out, "electron-builder.json");
   writeFileSync(settings, JSON.stringify(builderSettings(about), null, 2));
-  const tools = join(root, "packaging");
-  if (
-    !existsSync(join(tools, "node_modules/.package-lock.json")) &&
-    !run("npm", ["ci", "--no-fund", "--no-audit"], { cwd: tools })
-  )
-    stop("npm could not install what makes installers.");
-  const builder = join(tools, "node_modules/electron-builder/cli.js");
+  const builder = installPackager();
   const kind = isUniversal ? "universal" : arch;
   const args = ["--projectDir", appFolder, "--config", settings, `--${target}`, `--${kind}`, "--publish", "never"];
   if (!run(process.execPath, [builder, ...args])) {
@@ -204,5 +208,9 @@ if (target !== "linux") await wrap(target);
 else {
   renameSync(join(out, "engine", arch), join(out, "resources/bin"));
   console.log(`The package is in ${relative(root, out)}.`);
-  if (asked.check && !check()) process.exit(1);
+  if (asked.check) {
+    // The check covers the packager, too, although only macOS and Windows packages are made with it.
+    installPackager();
+    if (!check()) process.exit(1);
+  }
 }

@@ -1,6 +1,9 @@
-import { expect, test } from "vitest";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { checkMinimumAgainstFeeds, compareVersions, fetchUpdatePolicy, isBelowMinimum, parsePolicy } from "./policy.ts";
-import { sha512Base64, subjectCommonName, verifyAuthenticode, verifyDownloadedUpdate } from "./verify.ts";
+import { namesPublisher, sha512Base64, subjectCommonName, verifyAuthenticode, verifyDownloadedUpdate } from "./verify.ts";
 
 test("compares versions by their numbers, and only a plain version can be too old", () => {
   expect(["1.10", "1.9.9", "1.2.0-beta", "1.2"].sort(compareVersions)).toEqual(["1.2.0-beta", "1.2", "1.9.9", "1.10"]);
@@ -49,4 +52,16 @@ test("an installer needs a valid signature and the full name of its publisher", 
   expect(await verifyAuthenticode(verdict({ Status: "Valid", Subject: "CN=velmo" }))).toMatch(/signed by "velmo", not by/);
   expect(await verifyAuthenticode({ ...verdict({}), publisherNames: [""] })).toMatch(/^no publisher name/);
   expect(subjectCommonName("O=Velmo")).toBeNull();
+});
+
+test("only the settings of a signed application name a publisher", () => {
+  const folder = mkdtempSync(join(tmpdir(), "velmo-updates-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const file = join(folder, "app-update.yml");
+  expect(namesPublisher(file)).toBe(false);
+  const unsigned = "provider: generic\nurl: https://velmo.example/downloads\nupdaterCacheDirName: velmo-updater\n";
+  writeFileSync(file, unsigned);
+  expect(namesPublisher(file)).toBe(false);
+  writeFileSync(file, `${unsigned}publisherName:\n  - Velmo, Inc.\n`);
+  expect(namesPublisher(file)).toBe(true);
 });

@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { join } from "node:path";
 import { promisify } from "node:util";
 import { app, dialog } from "electron";
 import { envForWindowsTools, POWERSHELL } from "../common/commands.ts";
@@ -6,7 +7,7 @@ import { type Flavor, PRODUCTION_SERVER } from "../flavor.ts";
 import type { Windows } from "../window/main-window.ts";
 import { openExternal } from "../window/navigation-guards.ts";
 import { createUpdater } from "./updater.ts";
-import { verifyAuthenticode } from "./verify.ts";
+import { namesPublisher, verifyAuthenticode } from "./verify.ts";
 
 const FIRST_CHECK = 6_000;
 const BETWEEN_CHECKS = 24 * 60 * 60_000;
@@ -22,7 +23,8 @@ type Given = {
 function whyKept(flavor: Flavor) {
   if (flavor.separate) return "separate";
   if (!app.isPackaged) return "unpackaged";
-  return (process as { windowsStore?: boolean }).windowsStore ? "store" : null;
+  if ((process as { windowsStore?: boolean }).windowsStore) return "store";
+  return process.platform === "win32" && !namesPublisher(join(process.resourcesPath ?? "", "app-update.yml")) ? "unsigned" : null;
 }
 
 async function runPowerShell(script: string, env: Record<string, string>): Promise<string> {

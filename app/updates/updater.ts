@@ -30,8 +30,11 @@ type Question = {
 };
 
 type Collaborators = {
-  /** Why this application doesn't update itself, or null for the installed, released one. */
-  kept: "separate" | "unpackaged" | "store" | null;
+  /**
+   * Why this application doesn't update itself, or null for the installed, released one. "unsigned": on Windows, the update library would
+   * install updates without a signature check.
+   */
+  kept: "separate" | "unpackaged" | "store" | "unsigned" | null;
   appName: string;
   version: string;
   appUrl: string;
@@ -248,6 +251,12 @@ export function createUpdater(collaborators: Collaborators) {
         type: "info",
         message: "Updates are only available in the installed app.",
         detail: "This one runs from its source. Make a packaged build to try updating.",
+      });
+    } else if (kept === "unsigned") {
+      await ask({
+        type: "info",
+        message: "This copy of Velmo can’t update itself.",
+        detail: `It isn’t signed, so Velmo can’t check who made an update. Download new versions from ${collaborators.site}.`,
       });
     }
   }

@@ -1,5 +1,6 @@
 /** Verifies a downloaded update before its installation. Each check returns null, or the reason to reject the file. */
 import { createHash } from "node:crypto";
+import { readText } from "../common/read-text.ts";
 
 export const sha512Base64 = (bytes: Uint8Array) => createHash("sha512").update(bytes).digest("base64");
 
@@ -40,6 +41,12 @@ export function subjectCommonName(subject: unknown): string | null {
   if (value === undefined) return null;
   return value.startsWith('"') ? value.slice(1, -1).replaceAll('""', '"') : value;
 }
+
+/**
+ * Whether the packaged update settings name the publisher who must have signed each update. `electron-builder` writes the name only into
+ * signed applications for Windows.
+ */
+export const namesPublisher = (settingsFile: string) => /^publisherName:/m.test(readText(settingsFile));
 
 type Signed = {
   file: string;

@@ -213,7 +213,13 @@ async function collect(
   return { artifacts, checks, isSound: checks.every(({ ok }) => ok), phoneTest };
 }
 
-/** Tests the APK on the agent's phone. Only a crash of the app fails the build: other problems may be caused by the phone. */
+/** Installation errors that the phone causes, not the APK: it is full, busy or too slow. */
+const PHONE_ERRORS = /INSTALL_FAILED_(?:INSUFFICIENT_STORAGE|MEDIA_UNAVAILABLE|VERIFICATION_TIMEOUT|INTERNAL_ERROR|ABORTED)/;
+
+/**
+ * Tests the APK on the agent's phone. The build fails only if the phone refuses the APK or the app crashes: other problems may be caused by
+ * the phone.
+ */
 async function tryIt(work: BuildWork, apk: BuildArtifact | undefined, checks: { ok: boolean; what: string }[]) {
   const { env, services, signal, request, begin, warn } = work;
   if (!apk || !services.adb || request.testOnPhone === false) return null;
@@ -221,8 +227,11 @@ async function tryIt(work: BuildWork, apk: BuildArtifact | undefined, checks: { 
   const wait = (ms: number) => (services.wait ?? waitFor)(ms, signal);
   const test = await tryOnPhone({ apk: apk.file, packageName: apk.package, adb: services.adb(), env, wait });
   if (!test.ran) return test;
-  if ("step" in test) warn(`On the agent phone: install failed: ${test.detail}`);
-  else if (test.crash) checks.push({ ok: false, what: "On the agent phone: it crashed on start" });
+  if ("step" in test) {
+    const isRefused = /INSTALL_(?:PARSE_)?FAILED_/.test(test.detail) && !PHONE_ERRORS.test(test.detail);
+    if (isRefused) checks.push({ ok: false, what: `On the agent phone: it refused the APK: ${test.detail}` });
+    else warn(`On the agent phone: install failed: ${test.detail}`);
+  } else if (test.crash) checks.push({ ok: false, what: "On the agent phone: it crashed on start" });
   else if (test.inFront) checks.push({ ok: true, what: "Installed and opened on the agent phone; it stayed open" });
   else warn("On the agent phone: it did not stay in front after opening");
   return test;

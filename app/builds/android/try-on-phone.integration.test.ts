@@ -18,7 +18,8 @@ case "$*" in
   *5554*name) printf 'Pixel\\r\\nOK\\r\\n';;
   *5556*name) printf 'Velmo_Agent_Phone\\r\\nOK\\r\\n';;
   *boot_completed) cat booted;;
-  *install\\ -r*) [ -e taken ] && { echo "adb: failed to install: Failure [INSTALL_FAILED_UPDATE_INCOMPATIBLE: signatures do not match]" >&2; exit 1; }; echo Success;;
+  *install\\ -r*) [ -e refusal ] && { cat refusal >&2; exit 1; }
+    [ -e taken ] && { echo "adb: failed to install: Failure [INSTALL_FAILED_UPDATE_INCOMPATIBLE: signatures do not match]" >&2; exit 1; }; echo Success;;
   *"list packages"*) echo "package:com.example.notes  installer=$(cat taken)";;
   *uninstall*) rm taken;;
   *"dumpsys window") echo "  mCurrentFocus=Window{1 u0 $(cat front)}";;
@@ -29,7 +30,7 @@ esac
 const crashOf = (pid: number, name: string) =>
   `08-30 12:00:00.001  ${pid}  ${pid} E AndroidRuntime: FATAL EXCEPTION: main\n08-30 12:00:00.001  ${pid}  ${pid} E AndroidRuntime: Process: ${name}, PID: ${pid}\n08-30 12:00:00.002  ${pid}  ${pid} E AndroidRuntime: java.lang.Error: ${name}\n`;
 
-test("tests an APK only on the agent's phone, and fails only if this app crashes", async () => {
+test("tests an APK only on the agent's phone, and fails only if the phone refuses the APK or this app crashes", async () => {
   const phone = folderWith({
     adb: ADB,
     booted: "",
@@ -71,6 +72,15 @@ test("tests an APK only on the agent's phone, and fails only if this app crashes
     phoneTest: { ok: false },
     warnings: expect.arrayContaining(["On the agent phone: it did not stay in front after opening"]),
   });
+
+  const installWith = async (reason: string) => {
+    tell("refusal", `adb: failed to install notes.apk: Failure [${reason}]`);
+    const { status, warnings, checks } = await start();
+    return [status, ...warnings!, ...checks!.filter(({ ok }) => !ok).map(({ what }) => what)].join(" ");
+  };
+  expect(await installWith("INSTALL_FAILED_NO_MATCHING_ABIS: res=-113")).toMatch(/^failed .*refused the APK: .*NO_MATCHING_ABIS/);
+  expect(await installWith("INSTALL_FAILED_INSUFFICIENT_STORAGE")).toMatch(/^succeeded .*install failed: /);
+  rmSync(join(phone, "refusal"));
 
   tell("crash", crashOf(7, "com.example.notes2") + crashOf(8, "com.example.notes") + crashOf(9, "com.android.launcher"));
   const crashed = await start();

@@ -56,6 +56,16 @@ test.each<[ToolArguments, object]>([
   [{ type: "chrome extension" }, { unsupported: "Browser extensions" }],
 ])("normalizes %j", (args, asked) => expect(normalizeBuildArgs(args)).toEqual(asked));
 
+test("exports a game for the system that the agent names as the kind", async () => {
+  const game = toolsIn(folderWith({ "project.godot": 'config/name="Tides"' }), [DONT, DONT]);
+  for (const args of [{ kind: "windows" }, { kind: "desktop", targets: "linux" }]) await game.start(args);
+  const messages = game.ask.mock.calls.map(([{ message }]) => message);
+  expect(messages).toEqual([
+    expect.stringMatching(/ as a game for Windows\?$/),
+    expect.stringMatching(/ as a game for Linux\?$/),
+  ]);
+});
+
 test("rejects unsupported builds with instructions, without prompting the person", async () => {
   const page = toolsIn(folderWith({ "index.html": "" }));
   const texts = [];

@@ -12,7 +12,7 @@ import { describeBuild } from "./describe.ts";
 import { notBuildable } from "./kinds.ts";
 import type { ProjectBuild } from "./project-build.ts";
 import { detectBuildTargets } from "./targets.ts";
-import type { BuildRequest, BuildSnapshot } from "./types.ts";
+import type { BuildKind, BuildRequest, BuildSnapshot } from "./types.ts";
 
 /** Timeout in ms for the tool's answer. The build continues in the background. */
 const ANSWER_WITHIN = 480_000;
@@ -112,7 +112,10 @@ export function createBuildTools({ resolveToolDir, buildFor, ask, answerWithin =
       const asked = normalizeBuildArgs(args);
       if (asked.unsupported) return failure(unsupportedBuildText(asked.unsupported));
       const targets = detectBuildTargets(dir);
-      const { kind = targets[0]?.id, ...options } = asked;
+      const has = (id: BuildKind) => targets.some((target) => target.id === id);
+      const { kind: named = targets[0]?.id, ...options } = asked;
+      // A Godot game is a program for computers, too.
+      const kind = named === "desktop" && !has("desktop") && has("game") ? "game" : named;
       if (!kind) return failure(NOTHING_TO_BUILD_TEXT);
       const request = { ...options, kind };
       const plan = buildPlan(dir, request);

@@ -17,6 +17,14 @@ const UNSUPPORTED_KINDS = new Map(
 );
 const FORMATS: readonly AndroidFormat[] = ["apk", "aab"];
 const TARGETS: readonly GameTarget[] = ["web", "windows", "macos", "linux"];
+/** Kinds that name an operating system. Games are exported for any of them. */
+const SYSTEMS: Readonly<Record<string, GameTarget>> = {
+  windows: "windows",
+  exe: "windows",
+  mac: "macos",
+  macos: "macos",
+  linux: "linux",
+};
 
 export const NOTHING_TO_BUILD_TEXT =
   'No build was run: this folder is not an app this tool builds. It makes an Android app from an Expo or React Native project (kind "android"), a Godot game (kind "game") or an Electron desktop app (kind "desktop"). A website, a browser extension, a notebook or an automation has no build here: finish its files and tell the user how to open or load them. Do not start a build for it.';
@@ -58,7 +66,7 @@ export function normalizeBuildArgs(args: Record<string, unknown> = {}): AskedBui
   if (unsupported) return { unsupported };
   const kind = BUILD_KINDS.get(word);
   const formats = listed(args.formats ?? args.format, FORMATS);
-  const targets = listed(args.targets, TARGETS);
+  const targets = listed(args.targets ?? (Object.hasOwn(SYSTEMS, word) ? SYSTEMS[word] : []), TARGETS);
   return {
     ...(kind && { kind }),
     ...(formats.length && { formats }),

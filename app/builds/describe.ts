@@ -1,3 +1,4 @@
+import { systemName } from "../common/system-name.ts";
 import { retryableAdvice } from "./failures.ts";
 import type { BuildArtifact, BuildSnapshot } from "./types.ts";
 
@@ -12,7 +13,7 @@ function describeArtifact({ file, bytes, package: id, versionName, versionCode, 
 
 /** Build status as text for the agent. */
 export function describeBuild(build: BuildSnapshot): string {
-  const { status, step, target, app, artifacts = [], checks = [], warnings = [], reasons = [], error, phoneTest } = build;
+  const { status, kind, step, target, app, artifacts = [], checks = [], warnings = [], reasons = [], error, phoneTest } = build;
   const lines = [status === "building" ? `status: building (${step})` : `status: ${status}`];
   if (target) lines.push(`project: ${target.label}${app ? ` -- ${app.name} ${app.version}` : ""}`);
   lines.push(...artifacts.map(describeArtifact));
@@ -28,6 +29,10 @@ export function describeBuild(build: BuildSnapshot): string {
     }
     if (error.excerpt) lines.push("--- output ---", error.excerpt);
   } else if (status === "succeeded") {
+    if (kind === "desktop") {
+      const system = systemName(process.platform);
+      lines.push(`It runs on ${system} only. Tell the user; for another system, Velmo has to build it on such a computer.`);
+    }
     lines.push(
       "Tell the user where the files are and what each is for (APK: install on a phone; AAB: upload to Google Play; game and desktop builds: run or share).",
     );

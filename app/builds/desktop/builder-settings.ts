@@ -1,8 +1,10 @@
 /** The project's `electron-builder` settings that Velmo needs. */
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { isInsideFolder } from "../../common/inside-folder.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { readJson } from "../../common/read-json.ts";
+import { readText } from "../../common/read-text.ts";
 import { readManifest } from "../../local-work/project/packages.ts";
 
 export type BuilderSettings = {
@@ -21,4 +23,10 @@ export function readBuilderSettings(dir: string): BuilderSettings {
     .replace(/^\.\//, "")
     .replace(/\/+$/, "");
   return { appId, output: [folder].filter((path) => path && isInsideFolder(path)) };
+}
+
+/** Returns all of the settings as text. The file may be JSON, YAML, TOML or a script. */
+export function builderSettingsText(dir: string): string {
+  const files = readdirSync(dir).filter((name) => /^electron-builder\.\w+$/.test(name));
+  return [JSON.stringify(readManifest(dir)?.build), ...files.map((name) => readText(join(dir, name)))].join("\n");
 }

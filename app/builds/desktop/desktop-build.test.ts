@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { folderWith } from "../../local-work/project/fixture.ts";
 import { describeBuild } from "../describe.ts";
 import { servicesForTest } from "../fixture.ts";
@@ -79,6 +79,30 @@ test("packages a desktop app without including the artifacts of earlier builds, 
     "Notes-1.2.0.AppImage",
     "linux-unpacked",
   ]);
+});
+
+test("names the system that the app runs on, and on macOS signs it ad hoc unless the project names a certificate", async () => {
+  const { dir, build } = notes('win.loadFile("dist/index.html")');
+  const here = Object.getOwnPropertyDescriptor(process, "platform")!;
+  onTestFinished(() => void Object.defineProperty(process, "platform", here));
+  const make = async () => {
+    const made = await build.start({ kind: "desktop" });
+    const command = build.logs.find(({ line }) => line.includes("electron-builder"))!.line;
+    return [/--(?:linux|mac).*/.exec(command)![0].replace(/=\/\S+/, "=…"), made.warnings!.join(), describeBuild(made)];
+  };
+  expect(await make()).toEqual([
+    "--linux --publish never -c.directories.output=…",
+    "",
+    expect.stringContaining("It runs on Linux only."),
+  ]);
+  Object.defineProperty(process, "platform", { ...here, value: "darwin" });
+  expect(await make()).toEqual([
+    "--mac --publish never -c.directories.output=… -c.mac.identity=-",
+    expect.stringMatching(/^Other Macs block the app at first/),
+    expect.stringContaining("It runs on macOS only."),
+  ]);
+  writeFileSync(join(dir, "electron-builder.yml"), "mac:\n  identity: Ada Lovelace\n");
+  expect(await make()).toEqual(["--mac --publish never -c.directories.output=…", "", expect.any(String)]);
 });
 
 test("repeats a package installation whose scripts failed", async () => {

@@ -1,11 +1,12 @@
 import { readdirSync } from "node:fs";
 import { join, relative } from "node:path";
+import { systemName } from "../../common/system-name.ts";
 import { dependenciesOf, readManifest, scriptsOf } from "../../local-work/project/packages.ts";
 import { moveTo, sizeOf } from "../artifacts.ts";
 import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild } from "../build-context.ts";
 import { installStep, scriptStep } from "../package-steps.ts";
 import type { BuildArtifact, RecipeStep } from "../types.ts";
-import { readBuilderSettings } from "./builder-settings.ts";
+import { builderSettingsText, readBuilderSettings } from "./builder-settings.ts";
 import { type DesktopProblem, desktopAppProblems } from "./package-checks.ts";
 import { openPackedApp, packedPaths } from "./packed-app.ts";
 
@@ -15,12 +16,43 @@ const PAGE_SCRIPTS = ["build", "build:renderer", "build:web", "build:ui", "build
 /** Scripts that package or start the app instead of building its pages. */
 const PACKAGES_OR_LAUNCHES = /electron-(?:builder|forge|packager)\b|(?:^|[\s;&|(])electron(?:\s|$)/;
 
-/** Packages are built only for the current operating system. */
-const SYSTEMS: Partial<Record<NodeJS.Platform, { flag: string; name: string }>> = {
-  win32: { flag: "--win", name: "Windows" },
-  darwin: { flag: "--mac", name: "macOS" },
+type Signing = {
+  /** Finds a certificate in the project's `electron-builder` settings. */
+  certificate: RegExp;
+  /** Environment variables that name a certificate. */
+  variables: string[];
+  /** Option for packages without a certificate. */
+  otherwise?: string;
+  /** What people see on other computers if the package has no certificate. */
+  warning: string;
 };
-const system = SYSTEMS[process.platform] ?? { flag: "--linux", name: "Linux" };
+/** Code signing by operating system. Linux has none. */
+const SIGNING: Partial<Record<NodeJS.Platform, Signing>> = {
+  win32: {
+    certificate: /\b(?:certificate(?:File|SubjectName|Sha1)|azureSignOptions)\b/,
+    variables: ["CSC_LINK", "WIN_CSC_LINK"],
+    warning:
+      "On other computers, Windows warns of an unknown publisher, because the app isn’t signed with a certificate. There, choose “More info”, then “Run anyway”.",
+  },
+  darwin: {
+    certificate: /\bidentity["']?\s*[:=](?!\s*null\b)/,
+    variables: ["CSC_NAME"],
+    // Ad-hoc signature. Without any, other Macs say that the app is damaged, and offer no way to open it.
+    otherwise: "-c.mac.identity=-",
+    warning:
+      "Other Macs block the app at first, because it isn’t signed with a certificate from Apple. There, choose “Open Anyway” in System Settings, under Privacy & Security.",
+  },
+};
+
+/** Returns how to sign on this system if neither the project nor the environment names a certificate. Otherwise null. */
+function signingWithoutCertificate(dir: string): Signing | null {
+  const signing = SIGNING[process.platform];
+  if (!signing || signing.variables.some((name) => process.env[name])) return null;
+  return signing.certificate.test(builderSettingsText(dir)) ? null : signing;
+}
+
+/** Packages are built only for the current operating system. */
+const FLAGS: Partial<Record<NodeJS.Platform, string>> = { win32: "--win", darwin: "--mac" };
 
 /** Files that the person can install or share, among all output files of the packager. */
 const SHIPPABLE = /\.(?:dmg|zip|pkg|exe|msi|appx|msix|AppImage|deb|rpm|snap|tar\.gz|apk|aab)$/i;
@@ -35,7 +67,7 @@ export const desktopBuild: KindOfBuild = {
   reason: (appName) => `To package ${appName} as a desktop app.`,
   spaceNeeded: () => 3e9,
   plan: (dir) => ({
-    what: `a desktop app for ${system.name}`,
+    what: `a desktop app for ${systemName(process.platform)}`,
     steps: [
       ...electronSteps(dir, "").map(({ name }) => name),
       "Check that the app will show its own page",
@@ -56,6 +88,7 @@ function webBuildScript(dir: string): string | undefined {
 
 function electronSteps(dir: string, output: string): RecipeStep[] {
   const script = webBuildScript(dir);
+  const { otherwise } = signingWithoutCertificate(dir) ?? {};
   const hasBuilder = Object.hasOwn(dependenciesOf(readManifest(dir)), "electron-builder");
   return [
     ...installStep(dir),
@@ -65,10 +98,11 @@ function electronSteps(dir: string, output: string): RecipeStep[] {
       command: "npx",
       args: [
         ...(hasBuilder ? ["electron-builder"] : ["--yes", BUILDER]),
-        system.flag,
+        FLAGS[process.platform] ?? "--linux",
         "--publish",
         "never",
         `-c.directories.output=${output}`,
+        ...(otherwise ? [otherwise] : []),
       ],
       cwd: dir,
       // Without this, `electron-builder` signs with any identity in the person's keychain.
@@ -110,6 +144,8 @@ async function prepare({ dir, env, scratch, begin, warn }: BuildWork): Promise<P
         const reasons = doubts.map(({ problem, fix }) => `${problem}; to change that, ${fix}`);
         warn(doubts.some(({ isServer }) => isServer) ? MAY_NEED_SERVER : MAY_BE_EMPTY, reasons);
       }
+      const { warning } = signingWithoutCertificate(dir) ?? {};
+      if (warning) warn(warning);
       const made = readdirSync(output).filter((name) => !/^\.|^builder-.*\.ya?ml$/.test(name));
       for (const name of made) await moveTo(join(target, name), join(output, name));
       const shippable = made.filter((name) => SHIPPABLE.test(name));

@@ -1,5 +1,7 @@
 /** Titles and status texts of builds. */
 import type { BuildKind, BuildSnapshot } from "../../../bridge/records.ts";
+import { systemName } from "../../../common/system-name.ts";
+import { getDesktopBridge } from "../../foundation/desktop.ts";
 
 type KindWords = {
   /** Follows the app's name while the build runs. */
@@ -37,7 +39,10 @@ const KINDS: Readonly<Record<BuildKind, KindWords>> = {
 const wordsFor = ({ kind = "android" }: BuildSnapshot) => KINDS[kind];
 
 export const buildingTitle = (build: BuildSnapshot) => `Building ${build.app?.name || "the app"} ${wordsFor(build).goal}`;
-export const readyTitle = (build: BuildSnapshot, name: string) => `${name} ${wordsFor(build).ready}`;
+export function readyTitle(build: BuildSnapshot, name: string): string {
+  const system = build.kind === "desktop" && getDesktopBridge()?.platform;
+  return `${name} ${wordsFor(build).ready}${system ? ` on ${systemName(system)}` : ""}`;
+}
 /** Readable names for build stages. */
 const STAGES: Readonly<Record<string, string>> = { detect: "looking at the project", toolchains: "build tools" };
 export function failedTitle(build: BuildSnapshot): string {

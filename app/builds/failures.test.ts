@@ -11,6 +11,7 @@ test.each([
   ["SDK location not found. Define it with an ANDROID_HOME variable", "toolchain"],
   // Kotlin continued without its daemon. The actual cause is the compile error.
   ["Could not connect to kotlin daemon. Using fallback strategy.\ne: file:///A.kt:1:1 Expecting an element", "build"],
+  ["\u001b[31m[fatal]\u001b[39m The Capacitor CLI requires NodeJS >=24.0.0\n Please install the latest LTS version.", "build"],
   ['Exception in thread "main" java.net.UnknownHostException: services.gradle.org', "network"],
   // Gradle prints this line for a misspelt task too.
   ["Could not determine the dependencies of task ':app:assemble'.\n> Task 'x' not found\nFAILURE: Build failed", "build"],

@@ -3,7 +3,7 @@ import { stripAnsi } from "../common/redact.ts";
 import { classifyFailure } from "../local-work/project/failures.ts";
 import type { RecipeStep } from "./types.ts";
 
-type BuildFailureClass = { category: string; summary: string; retryable?: true };
+type BuildFailureClass = { category: string; summary: string; retryable?: true; forPerson?: string };
 
 /** Gradle prints this list of variable names after a daemon crash. Removed, because it would match the rule for missing variables. */
 const NAMES_OF_VARIABLES = /^.*Configuring env variables.*$/gm;
@@ -28,6 +28,14 @@ const RULES: Rule[] = [
     category: "toolchain",
     signs: /Unsupported class file major version|requires Java \d|JAVA_HOME is not set|No Java runtime present/i,
     summary: "The build needs a different Java than the one it found.",
+  },
+  {
+    category: "build",
+    signs: /Capacitor CLI requires NodeJS\D*(\d+)/,
+    summary: ([, version]) =>
+      `The project's version of Capacitor needs Node.js ${version}, and this build's Node.js is older. Use an earlier major version of all @capacitor packages and build again.`,
+    forPerson:
+      "The app’s version of Capacitor needs a newer Node.js than Velmo has. Ask the agent to use an earlier version of Capacitor, then try again.",
   },
   {
     category: "toolchain",

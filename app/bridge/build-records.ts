@@ -39,6 +39,8 @@ export type BuildError = {
   excerpt: string;
   /** Not caused by the project's code: another attempt may succeed. */
   retryable: boolean;
+  /** The build needs a toolchain that doesn't exist for this computer, so every attempt fails. */
+  unavailable?: true;
 };
 
 /** Result of testing a new APK on the agent's phone. */

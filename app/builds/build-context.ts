@@ -21,7 +21,7 @@ export type BuildServices = {
   ensureToolchains: (
     ids: string[],
     how: { reason: string; interactive: boolean; askAgain: boolean; signal: AbortSignal; task?: string },
-  ) => Promise<{ isError?: boolean; text: string; forPerson?: string }>;
+  ) => Promise<{ isError?: boolean; text: string; forPerson?: string; unavailable?: true }>;
   /** Returns the project's upload key. Rejects with a message for the person. */
   uploadKey: (
     dir: string,

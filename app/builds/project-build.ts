@@ -130,8 +130,11 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
     const asking = { reason: reason(app.name), interactive, askAgain: interactive, signal };
     const tools = await services.ensureToolchains(target.toolchains, asking);
     this.#log(`[toolchains] ${tools.text.split("\n", 1)[0]}`);
-    const { isError, text: summary, forPerson } = tools;
-    if (isError) throw new BuildFailure({ category: "toolchain", summary, ...(forPerson && { forPerson }) });
+    const { isError, text: summary, forPerson, unavailable } = tools;
+    if (isError) {
+      const more = { ...(forPerson && { forPerson }), ...(unavailable && { unavailable }) };
+      throw new BuildFailure({ category: "toolchain", summary, ...more });
+    }
     signal.throwIfAborted();
 
     await services.resultsBack;

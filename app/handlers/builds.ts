@@ -5,6 +5,7 @@ import type { AnswerOf, PayloadOf, RequestChannel } from "../bridge/channels.ts"
 import type { BuildArtifact, SavedBackup } from "../bridge/records.ts";
 import { isBuildKind } from "../builds/kinds.ts";
 import type { ProjectBuild } from "../builds/project-build.ts";
+import { keyPaths } from "../builds/signing/key-files.ts";
 import { detectBuildTargets } from "../builds/targets.ts";
 import { replaceFile } from "../common/atomic-write.ts";
 import { isPlainAbsoluteFolder, sameFolder } from "../common/folders.ts";
@@ -18,7 +19,8 @@ import type { ShellServices } from "./services.ts";
 const noFolder = refuse("That folder is not open in Velmo.");
 const noArtifact = refuse("That file is not one this build made, or it is gone.");
 const done = { ok: true } as const;
-const capabilities = { exportKey: true };
+/** A signing key exists only after the first Android build. */
+const capabilitiesIn = (dir: string) => ({ exportKey: existsSync(keyPaths(dir).file) });
 
 type BuildChannel = Extract<RequestChannel, `build:${string}`>;
 
@@ -61,7 +63,12 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
     });
   }
 
-  answerFor("build:targets", ({ dir }) => ({ ...done, targets: detectBuildTargets(dir), capabilities }));
+  answerFor("build:targets", ({ dir }) => {
+    const targets = detectBuildTargets(dir);
+    // An agent may create its project in a subfolder.
+    const project = targets.length ? dir : (builds.latestIn(dir)?.dir ?? dir);
+    return { ...done, targets, capabilities: capabilitiesIn(project) };
+  });
 
   answerFor("build:start", (build, { kind, clean }) => {
     if (!isBuildKind(kind)) return refuse("Unknown kind of build.");
@@ -78,7 +85,7 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
   answerFor("build:status", (own) => {
     // An agent may create its project in a subfolder.
     const build = builds.latestIn(own.dir) ?? own;
-    return { ...done, snapshot: { ...build.snapshot(), logs: builds.linesOf(build) }, capabilities };
+    return { ...done, snapshot: { ...build.snapshot(), logs: builds.linesOf(build) }, capabilities: capabilitiesIn(build.dir) };
   });
 
   answerFor("build:save-artifact", (build, { file }, { window }) => {

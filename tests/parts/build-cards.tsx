@@ -69,7 +69,7 @@ function Cards() {
     <main className="ui-scroll h-full p-8">
       <div className="mx-auto grid max-w-[772px] grid-cols-[minmax(0,1fr)] gap-6">
         {starts.map((startedAt) => (
-          <BuildRunCard key={startedAt} startedAt={startedAt} />
+          <BuildRunCard key={startedAt} startedAt={startedAt} showPhoneSize={() => void asked.push("phone size")} />
         ))}
         <BuildActions busy={false} lastShown={starts.at(-1)} />
       </div>

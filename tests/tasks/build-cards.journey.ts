@@ -72,4 +72,15 @@ test("a build can be followed, stopped and installed on a phone, also if it fail
   await running.waitFor();
   expect(await button("Try again").count()).toBe(0);
   expect(await running.getByText("six").count()).toBe(0);
+
+  // Without toolchains for this computer, another attempt would fail too.
+  await page.evaluate((app) => {
+    const text = "This can’t be built on this computer.";
+    const error = { stage: "toolchains", category: "toolchain", summary: text, forPerson: text, excerpt: "", retryable: false };
+    part.state({ status: "failed", startedAt: 10, app, error: { ...error, unavailable: true } });
+  }, app);
+  const impossible = page.getByRole("region", { name: "The Android build failed (build tools)" });
+  await impossible.getByRole("button", { name: "Try it in phone size" }).click();
+  expect(await impossible.getByRole("button").count()).toBe(1);
+  expect((await asked()).at(-1)).toBe("phone size");
 });

@@ -67,6 +67,8 @@ export type Ensured = {
   text: string;
   /** The person declined. */
   declined?: true;
+  /** A toolchain doesn't exist for this computer. */
+  unavailable?: true;
   /** The person approved, but the installation failed: the reason, for the person. */
   problem?: string;
   /** Reason of a failure, and what the person can do about it. */
@@ -144,10 +146,9 @@ export function createToolchainTools(collaborators: Collaborators) {
     }
     const { unavailable, order, missingSystem, enoughSpace, neededBytes, freeBytes } = plan;
     if (unavailable.length) {
-      return failure(
-        `Not available on this computer (${plan.platform}): ${unavailable.join(", ")}. Tell the user what cannot be built here.`,
-        `This can’t be built on this computer: there is no ${unavailable.join(" and no ")} for it.`,
-      );
+      const text = `Not available on this computer (${plan.platform}): ${unavailable.join(", ")}. Tell the user what cannot be built here.`;
+      const forPerson = `This can’t be built on this computer: there is no ${unavailable.join(" and no ")} for it. If it runs in the Preview, you can publish it as a website.`;
+      return { ...failure(text, forPerson), unavailable: true };
     }
     if (!order.length) {
       applyToolchains(root);

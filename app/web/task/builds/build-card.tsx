@@ -35,13 +35,20 @@ import { QrInstallCard } from "./qr-install-card.tsx";
 
 const COLLAPSED_LOG_LINES = 5;
 
+type CardProps = {
+  startedAt: number;
+  /** Opens the Preview in phone size. */
+  showPhoneSize: () => void;
+};
+
 /** Card of one build in the transcript: progress while the build runs, then its result. */
-export const BuildRunCard = memo(function BuildRunCard({ startedAt }: { startedAt: number }) {
+export const BuildRunCard = memo(function BuildRunCard({ startedAt, showPhoneSize }: CardProps) {
   const build = useBuildHere();
   const run = useBuildView(build, ({ runs }) => runs.find((item) => item.startedAt === startedAt));
   const isLatest = useBuildView(build, ({ snapshot }) => snapshot?.startedAt === startedAt);
   if (!build || !run) return null;
-  if (run.status !== "building") return <BuildResultCard run={run} build={build} isLatest={isLatest === true} />;
+  if (run.status !== "building")
+    return <BuildResultCard run={run} build={build} isLatest={isLatest === true} showPhoneSize={showPhoneSize} />;
   return isLatest && <BuildProgressCard run={run} build={build} />;
 });
 
@@ -124,7 +131,9 @@ export function ToolchainProgressBar({ progress: { fraction, toolchain, labels }
   );
 }
 
-function BuildResultCard({ run, build, isLatest }: { run: BuildSnapshot; build: FolderBuild; isLatest: boolean }) {
+type ResultProps = Pick<CardProps, "showPhoneSize"> & { run: BuildSnapshot; build: FolderBuild; isLatest: boolean };
+
+function BuildResultCard({ run, build, isLatest, showPhoneSize }: ResultProps) {
   const [isInstalling, setIsInstalling] = useState(false);
   const [showsOutput, setShowsOutput] = useState(false);
   const heading = useId();
@@ -189,12 +198,18 @@ function BuildResultCard({ run, build, isLatest }: { run: BuildSnapshot; build: 
               {auto && <p className="text-small text-ink-soft">{auto}</p>}
             </div>
           </div>
+          {error?.unavailable && run.kind === "android" && (
+            <Button className="justify-self-start" onClick={showPhoneSize}>
+              <Smartphone />
+              Try it in phone size
+            </Button>
+          )}
           <ResultActions
             artifacts={artifacts}
             isReady={isReady}
             build={build}
             folder={run.dir}
-            onRebuild={isLatest ? () => void build.start(run.dir, run.kind) : null}
+            onRebuild={isLatest && !error?.unavailable ? () => void build.start(run.dir, run.kind) : null}
             isInstalling={isInstalling}
             onInstall={() => setIsInstalling(!isInstalling)}
           />
@@ -226,7 +241,7 @@ type ActionsProps = {
   isReady: boolean;
   build: FolderBuild;
   folder: string;
-  /** Null if a newer build exists. */
+  /** Null if a newer build exists, or if another attempt can't succeed. */
   onRebuild: (() => void) | null;
   isInstalling: boolean;
   onInstall: () => void;

@@ -4,6 +4,7 @@ import { ToLatest, useAutoScroll } from "../../chat/auto-scroll.tsx";
 import { RestoreFocus } from "../../chat/restore-focus.tsx";
 import { AlreadyAnsweredError } from "../../engine/engine-client.ts";
 import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
+import { requestTaskPanel } from "../../engine/task-panel-request.ts";
 import { announce, Button, EmptyState, Info, Laptop, Spinner, TriangleAlert } from "../../ui/index.ts";
 import { speakableText } from "../../voice/markdown-to-speech.ts";
 import { BuildActions } from "../builds/build-actions.tsx";
@@ -80,10 +81,28 @@ export function Transcript(props: Props) {
     return () =>
       void send("", [{ type: "text", synthetic: true, text: SENT_NOW }]).catch((error) => showError("Could not send", error));
   }, [live, busy, send]);
+  const { act } = workspace;
+  const showPhoneSize = useCallback(() => {
+    act({ type: "preview:device", device: "mobile" }).catch((error) => showError("Could not change the size", error));
+    requestTaskPanel(id, "preview");
+  }, [act, id]);
   const isAsked = chat.permissions.length > 0;
   const view = useMemo<TranscriptView>(
-    () => ({ status, busy, isAsked, folder, retryAt, awaitsNetworkAt, retry, retrying, onOpenChange, takeBack, sendNow }),
-    [status, busy, isAsked, folder, retryAt, awaitsNetworkAt, retry, retrying, onOpenChange, takeBack, sendNow],
+    () => ({
+      status,
+      busy,
+      isAsked,
+      folder,
+      retryAt,
+      awaitsNetworkAt,
+      retry,
+      retrying,
+      onOpenChange,
+      takeBack,
+      sendNow,
+      showPhoneSize,
+    }),
+    [status, busy, isAsked, folder, retryAt, awaitsNetworkAt, retry, retrying, onOpenChange, takeBack, sendNow, showPhoneSize],
   );
   // Earlier turns get a constant view, so that a long chat isn't rendered again when the task starts or stops working.
   const pastView = useMemo<TranscriptView>(
@@ -99,8 +118,9 @@ export function Transcript(props: Props) {
       onOpenChange,
       takeBack,
       sendNow: null,
+      showPhoneSize,
     }),
-    [folder, onOpenChange, takeBack],
+    [folder, onOpenChange, takeBack, showPhoneSize],
   );
   const tellsError = chat.error !== null && !hasError(turns, chat.error);
 

@@ -30,6 +30,8 @@ export type TranscriptView = {
   takeBack: (messageId: string) => void;
   /** Makes the agent read messages that it ended without reading. Null if that isn't possible now. */
   sendNow: (() => void) | null;
+  /** Opens the Preview in phone size. */
+  showPhoneSize: () => void;
 };
 
 export type ReplyControls = {
@@ -101,7 +103,7 @@ const TranscriptBlock = memo(function TranscriptBlock({ block, view }: { block: 
     case "reply":
       return !(busy && block.forkAt === null) && <ReplyRow block={block} />;
     case "build":
-      return <BuildRunCard startedAt={block.at} />;
+      return <BuildRunCard startedAt={block.at} showPhoneSize={view.showPhoneSize} />;
     case "error":
       if (view.awaitsNetworkAt === block.id) return <AwaitsNetwork />;
       return (

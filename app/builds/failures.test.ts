@@ -24,6 +24,11 @@ test.each([
   ["npm error code ENOTFOUND\nrequest to https://registry.example failed", "network"],
 ])("classifies %j as %s", (output, category) => expect(classifyBuildFailure(output)).toMatchObject({ category }));
 
+test("names the server of a failed download", () => {
+  const { forPerson } = classifyBuildFailure("⨯ getaddrinfo ENOTFOUND github.com  failedTask=build");
+  expect(forPerson).toMatch(/a download from github\.com, which can’t be reached/);
+});
+
 test("retries a step twice after an out-of-memory error, with fewer workers", () => {
   const memory = classifyBuildFailure("Java heap space");
   const gradle = { name: "Build", command: "/app/gradlew", args: ["assembleRelease"], cwd: "/app", gradle: true } as const;

@@ -10,7 +10,8 @@ const NAMES_OF_VARIABLES = /^.*Configuring env variables.*$/gm;
 /** Kotlin continues without its daemon after these messages, so the failure has another cause. */
 const WITHOUT_DAEMON = /^.*(?:kotlin daemon|Daemon compilation failed|fallback strategy).*$/gim;
 
-type Rule = Omit<BuildFailureClass, "summary"> & { signs: RegExp; summary: string | ((found: RegExpExecArray) => string) };
+type RuleText = string | ((found: RegExpExecArray) => string);
+type Rule = Omit<BuildFailureClass, "summary" | "forPerson"> & { signs: RegExp; summary: RuleText; forPerson?: RuleText };
 
 /** The first matching rule wins. Infrastructure errors come before code errors, which they often cause. */
 const RULES: Rule[] = [
@@ -87,6 +88,14 @@ const RULES: Rule[] = [
   },
   {
     category: "network",
+    signs: /getaddrinfo (?:ENOTFOUND|EAI_AGAIN) ([\w.-]+)/,
+    summary: ([, host]) => `The build needs a download from ${host}, which can't be reached.`,
+    forPerson: ([, host]) =>
+      `The build needs a download from ${host}, which can’t be reached. Check the internet connection, then try again.`,
+    retryable: true,
+  },
+  {
+    category: "network",
     // "Could not resolve" and "Could not get" alone also appear for wrong names in the project.
     signs:
       /Could not (?:download|get resource|(?:GET|HEAD) ')|Connection (?:reset|refused|timed out)|Read timed out|UnknownHostException/i,
@@ -115,8 +124,10 @@ export function classifyBuildFailure(output: string): BuildFailureClass {
     const { category, summary } = classifyFailure(text);
     return { category, summary };
   }
-  const { signs, summary, ...failure } = rule;
-  return { ...failure, summary: typeof summary === "string" ? summary : summary(signs.exec(text)!) };
+  const { signs, summary, forPerson, ...failure } = rule;
+  const found = signs.exec(text)!;
+  const textOf = (text: RuleText) => (typeof text === "string" ? text : text(found));
+  return { ...failure, summary: textOf(summary), ...(forPerson && { forPerson: textOf(forPerson) }) };
 }
 
 /** Categories worth an automatic retry: a new daemon starts, or another program releases the lock. */

@@ -16,6 +16,7 @@ test.each([
   ["build it for Mac", "build"],
   ["package it for my Mac", "build"],
   ["a Windows installer, please", "build"],
+  ["Make it a desktop program", "build"],
   ["ship a .dmg", "build"],
   ["make a React_Native app", "build"],
   ["Put it on Google Play", "build"],

@@ -37,7 +37,7 @@ const GROUPS: readonly Group[] = [
         `\\b(?:build|package|compile|export|ship)\\b[^.,;:!?\\r\\n]{0,40}\\bfor\\s(?:my\\s|the\\s)?(?:${SYSTEMS})\\b`,
         "i",
       ),
-      new RegExp(`\\b(?:${SYSTEMS})[\\s-]+(?:apps?|application|exe|installer|build|binary|executable)\\b`, "i"),
+      new RegExp(`\\b(?:${SYSTEMS})[\\s-]+(?:apps?|application|programs?|exe|installer|build|binary|executable)\\b`, "i"),
     ],
   },
   {

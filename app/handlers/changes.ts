@@ -57,12 +57,17 @@ export function registerChangeIpc({ handleFromStudio }: Bridge, services: ShellS
     const { changes, dir, task, paths } = request;
     // Running processes would write the files again.
     if (!paths) await services.engine.programs.end(task);
-    return { ok: true as const, results: await changes.reject(task, dir, paths, payload.evenSaved === true) };
+    const results = await changes.reject(task, dir, paths, payload.evenSaved === true);
+    services.workspace.undone(dir);
+    return { ok: true as const, results };
   });
   handleFromStudio("local:changes-restore", async (_message, payload) => {
     const request = await changeRequest(payload);
     if (!request.ok) return request;
-    return { ok: true as const, results: await request.changes.restore(request.task, request.dir, request.paths) };
+    const { changes, dir, task, paths } = request;
+    const results = await changes.restore(task, dir, paths);
+    services.workspace.undone(dir);
+    return { ok: true as const, results };
   });
   handleFromStudio("local:changes-take-back", async (_message, payload) => {
     const request = await changeRequest(payload);

@@ -150,7 +150,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     onRepo: options.onRepo,
   });
   const runners = createRunners({ store, windows, liveServers, createRunner: options.createRunner });
-  const turnEnd = createTurnEnd({
+  const { turnEnd, undone } = createTurnEnd({
     folders: turns.folders,
     lastEditAt,
     detectProject,
@@ -232,6 +232,8 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     /** Calls the listener after each turn that ended normally, once the project was run and checked. */
     onTurnShown: (listener: (turn: { task: string; folder: string }) => void) => void shown.on("turn", listener),
     beforeMessage: (dir: string) => changes.ready(dir),
+    /** Shows the folder's app as it is after an undo. */
+    undone: (dir: string) => void undone(dir).catch((error) => console.warn("[velmo] the app after an undo:", error.message)),
     /** Returns whether the agent may start a run without a prompt. Also true if the run would only check the page of a running server. */
     previewRunAutoAllowed(dir: string, anew: boolean): boolean {
       const runner = runners.runnerOf(realFolder(resolve(dir)));

@@ -12,6 +12,8 @@ type Case = {
   kind?: "static";
   shown?: boolean;
   allowed?: boolean;
+  /** The folder holds another project than the one that runs. */
+  outdated?: boolean;
 };
 test.each<[string, Case, string]>([
   ["no edit", { runner: running }, ""],
@@ -24,35 +26,52 @@ test.each<[string, Case, string]>([
   ["a server that must start again", { edited: 5, runner: running, restarts: true }, "start offline, reload"],
   ["a page with problems", { edited: 5, runner: { ...running, status: "failed", error: { stage: "verify" } } }, "verify, reload"],
   ["an install under way", { edited: 5, runner: { status: "installing" } }, "reload"],
+  ["another project than the one that runs", { runner: running, outdated: true }, "stop, start offline, reload"],
+  [
+    "another project, while the old one starts",
+    { runner: { status: "starting" }, outdated: true },
+    "stop, start offline, reload",
+  ],
+  ["another project that nobody allowed", { runner: running, outdated: true, allowed: false }, "stop"],
+  ["nothing to preview any more", { runner: running, outdated: true, shown: false }, "stop"],
 ])(
   "a turn that ends with %s",
-  async (_name, { edited, runner, restarts = false, shown = true, allowed = true, kind }, expected) => {
+  async (_name, { edited, runner, restarts = false, shown = true, allowed = true, outdated = false, kind }, expected) => {
     const did: string[] = [];
     const made = {
       state: runner ?? { status: "stopped" },
       needsRestartForEdits: () => restarts,
+      isOutdated: () => outdated,
+      async stop() {
+        did.push("stop");
+        outdated = false;
+        return { status: "stopped" };
+      },
+      set(state: NonNullable<Case["runner"]>) {
+        this.state = state;
+      },
       start: async ({ offline }: { offline: boolean }) => {
         did.push(offline ? "start offline" : "start");
         return { project: { kind } };
       },
       reverify: async () => did.push("verify"),
-    } as never;
+    };
     const folders = new TaskFolders();
     folders.remember("ses_a", "/shop");
-    const end = createTurnEnd({
+    const { turnEnd } = createTurnEnd({
       folders,
       lastEditAt: new Map(edited ? [[folderKey("/shop"), edited]] : []),
-      getRunner: () => (runner ? made : undefined),
-      runnerFor: () => made,
+      getRunner: () => (runner ? (made as never) : undefined),
+      runnerFor: () => made as never,
       detectProject: () => ({ previewable: shown }),
       mayRun: () => allowed,
       online: () => false,
       reload: () => did.push("reload"),
     });
-    expect(await end("ses_a", "/elsewhere")).toEqual({ folder: "/shop" });
+    expect(await turnEnd("ses_a", "/elsewhere")).toEqual({ folder: "/shop" });
     expect(did.join(", ")).toBe(expected);
     did.length = 0;
-    expect(await end("ses_unknown", "global")).toEqual({ folder: null });
+    expect(await turnEnd("ses_unknown", "global")).toEqual({ folder: null });
     expect(did).toEqual([]);
   },
 );

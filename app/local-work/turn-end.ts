@@ -1,6 +1,6 @@
 /**
- * Runs the app after a task's turn, if files in the task's folder have changed since the last run. The agent may have written the code that
- * this starts, so the person must have allowed it, like any other command.
+ * Runs the app after a task's turn or an undo, if files in the task's folder have changed since the last run. The agent may have written the
+ * code that this starts, so the person must have allowed it, like any other command.
  */
 
 import { isPageServed } from "../bridge/is-page-served.ts";
@@ -9,7 +9,10 @@ import { folderKey } from "../common/folders.ts";
 import type { TaskFolders } from "../engine/events/task-folders.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 
-type Runner = Pick<ProjectRunner, "state" | "start" | "reverify" | "needsRestartForEdits">;
+type Runner = Pick<
+  ProjectRunner,
+  "state" | "set" | "start" | "stop" | "reverify" | "noteEdit" | "needsRestartForEdits" | "isOutdated"
+>;
 
 type Collaborators = {
   folders: Pick<TaskFolders, "folderOf">;
@@ -36,10 +39,12 @@ export function createTurnEnd({
 }: Collaborators) {
   async function showEdits(folder: string) {
     const runner = runnerFor(folder);
+    // "idle" and not "stopped": the person stopped nothing, so a page may be shown again without a click.
+    if (runner.isOutdated() && (await runner.stop()).status === "stopped") runner.set({ status: "idle", phase: undefined });
     const { status } = runner.state;
     if (["installing", "starting", "verifying"].includes(status)) return reload(folder);
     if (isPageServed(runner.state) && !runner.needsRestartForEdits()) await runner.reverify();
-    else if (!mayRun(folder)) return;
+    else if (!detectProject(folder).previewable || !mayRun(folder)) return;
     else {
       const { project } = await runner.start({ offline: !online(), mayRun: () => mayRun(folder) });
       // A static page is already complete. A reload could interrupt the person, who may be using the page by now.
@@ -48,12 +53,23 @@ export function createTurnEnd({
     reload(folder);
   }
 
-  return async (sessionId: string, dir: unknown): Promise<{ folder: string | null }> => {
-    const folder = folders.folderOf(sessionId, dir);
-    if (!folder) return { folder };
-    const edited = lastEditAt.get(folderKey(folder)) ?? 0;
-    const ranSince = (getRunner(folder)?.state.updatedAt ?? 0) > edited;
-    if (edited && !ranSince && detectProject(folder).previewable) await showEdits(folder);
-    return { folder };
+  return {
+    async turnEnd(sessionId: string, dir: unknown): Promise<{ folder: string | null }> {
+      const folder = folders.folderOf(sessionId, dir);
+      if (!folder) return { folder };
+      const edited = lastEditAt.get(folderKey(folder)) ?? 0;
+      const runner = getRunner(folder);
+      const ranSince = (runner?.state.updatedAt ?? 0) > edited;
+      // Commands change files, too, but the engine reports no edit for them.
+      if (runner?.isOutdated() || (edited && !ranSince && detectProject(folder).previewable)) await showEdits(folder);
+      return { folder };
+    },
+    /** Call after an undo, or after it was reverted. Does nothing if the app never ran or the person stopped it. */
+    async undone(folder: string) {
+      const runner = getRunner(folder);
+      if (!runner || runner.state.status === "stopped") return;
+      runner.noteEdit();
+      await showEdits(folder);
+    },
   };
 }

@@ -267,6 +267,10 @@ export function runFingerprint(dir: string, project = detectProject(dir)): strin
   return sha256(JSON.stringify({ runs, scripts: Object.fromEntries(covered) }));
 }
 
+/** Returns a text that changes when a run would start other commands, or show another page or none. */
+export const servedProject = ({ root, page, ...project }: DetectedProject): string =>
+  JSON.stringify([project.previewable, root, page, runFingerprint(project.dir, { ...project, needsInstall: false })]);
+
 /** Whether a permission for this fingerprint covers a run. If packages have been installed since, the run does less than was allowed. */
 export function isRunAllowed(dir: string, allowed: string | null | undefined, project = detectProject(dir)): boolean {
   return [project, { ...project, needsInstall: true }].some((one) => runFingerprint(dir, one) === allowed);

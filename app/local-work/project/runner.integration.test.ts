@@ -54,6 +54,33 @@ test.each([
   await runner.stop();
 });
 
+test("a run is outdated once its folder holds another project", async () => {
+  const runner = new ProjectRunner(folderWith({ "unit3.html": "<h1>Unit 3</h1>" }));
+  const write = (name: string, text: string) => writeFileSync(join(runner.dir, name), text);
+  const manifest = (dev: string) => write("package.json", JSON.stringify({ scripts: { dev } }));
+  const server = `require("node:http").createServer((_, answer) => answer.end("Hi")).listen(process.env.PORT, "127.0.0.1")`;
+  expect(runner.isOutdated()).toBe(false);
+  await runner.start();
+  write("unit4.html", "<h1>Unit 4</h1>");
+  expect(runner.isOutdated()).toBe(false);
+  for (const change of [
+    () => write("index.html", "<h1>Units</h1>"),
+    () => manifest("node server.js"),
+    () => manifest("node ./server.js"),
+    () => rmSync(join(runner.dir, "package.json")),
+  ]) {
+    write("server.js", server);
+    change();
+    expect(runner.isOutdated()).toBe(true);
+    expect((await runner.start()).status).toBe("running");
+    expect(runner.isOutdated()).toBe(false);
+  }
+  rmSync(join(runner.dir, "index.html"));
+  expect(runner.isOutdated()).toBe(true);
+  await runner.stop();
+  expect(runner.isOutdated()).toBe(false);
+});
+
 test.each([
   ["c#d", "", 200, "The script /@vite/client was not found (404).", "Rename “c#d”"],
   ["what now?", "", 200, "Can't resolve '/what now/src/main.js'", "Rename “what now?”"],

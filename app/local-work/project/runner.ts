@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { existsSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import type { Server } from "node:http";
 import { basename, join, resolve } from "node:path";
@@ -22,7 +23,7 @@ import { type HttpReply, httpGet, isFree, persistentPort, takesConnections } fro
 import { type ProgramExit, startProgram } from "../../programs/program.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
 import { checkPage, type Verify } from "./check-page.ts";
-import { detectProject, openedPath } from "./detect.ts";
+import { detectProject, openedPath, servedProject } from "./detect.ts";
 import { withPort } from "./dev-command.ts";
 import { type DevServer, startDevServer } from "./dev-server.ts";
 import { aroundError, errorLine } from "./error-cause.ts";
@@ -144,6 +145,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   /** The current run. A start, a stop or the exit of the server replaces it. Results of a replaced run are ignored. */
   #run = new AbortController();
   #runNumber = 0;
+  /** What the current run serves, as `servedProject` returns it. Null after a stop. */
+  #served: string | null = null;
   #stops = 0;
   #starting: { forceInstall: boolean; promise: Promise<RunnerSnapshot> } | null = null;
   #stopping: Promise<RunnerSnapshot> | null = null;
@@ -186,6 +189,16 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return { ...this.state, logTail: this.logs.slice(-40) };
   }
 
+  /** Whether the folder now holds another project than the one that was started, such as a server instead of a page. */
+  isOutdated(): boolean {
+    if (this.#served === null) return false;
+    const project = detectProject(this.dir);
+    const { root = this.dir, page = "index.html" } = this.state.project ?? {};
+    // Several pages without an index.html can't be started, but the page that is shown can stay.
+    if (this.#site && !project.previewable && existsSync(join(root, page))) return false;
+    return servedProject(project) !== this.#served;
+  }
+
   // Start and stop --------------------------------------------------------------------------------------------------
 
   /** Installs missing packages, starts the project and checks its page. A second call during a start returns the same promise. */
@@ -215,6 +228,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (this.#stopping && !this.#starting) return this.#stopping;
     const signal = this.#takeOver();
     this.#stops++;
+    this.#served = null;
     this.#starting = null;
     this.cancelInstall("Stopped.");
     const stopping = this.#endProcesses()
@@ -273,6 +287,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (options.asInstalled) recordInstall(this.dir, true);
     const project = detectProject(this.dir);
     if (options.mayRun?.() === false) return this.set(STOPPED);
+    this.#served = servedProject(project);
     this.set({
       status: "starting",
       phase: "Detecting project",

@@ -1,10 +1,11 @@
 import { EventEmitter } from "node:events";
+import { mkdirSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { WorkspaceStore } from "../workspace-state.ts";
 import { folderWith } from "./fixture.ts";
 import { needsInstall, recordInstall } from "./packages.ts";
-import type { ProjectRunner } from "./runner.ts";
+import { ProjectRunner } from "./runner.ts";
 import { createRunners } from "./runners.ts";
 
 test("packages are installed again if the application was interrupted during their installation", () => {
@@ -28,4 +29,27 @@ test("packages are installed again if the application was interrupted during the
   next("starting");
   start();
   expect(needsInstall(dir)).toBe(false);
+});
+
+test("an app runs again at its address after its folder was renamed, also if another folder has the old name", async () => {
+  const parent = folderWith({ "old/index.html": "<h1>Hi</h1>" });
+  const nothing = () => {};
+  const { runnerFor, stopAll } = createRunners({
+    createRunner: (dir, options) => new ProjectRunner(dir, options),
+    store: new WorkspaceStore(join(folderWith({}), "workspace.json")),
+    windows: { broadcast: nothing, sendToFolder: nothing, showPreview: nothing },
+    liveServers: { add: nothing, remove: nothing },
+  });
+  let name = "old";
+  const { url } = await runnerFor(join(parent, name)).start();
+  for (const next of ["new", "newer"]) {
+    renameSync(join(parent, name), join(parent, next));
+    if (next === "newer") {
+      mkdirSync(join(parent, name));
+      runnerFor(join(parent, name));
+    }
+    name = next;
+    expect(await runnerFor(join(parent, name)).start()).toMatchObject({ status: "running", url });
+  }
+  await stopAll();
 });

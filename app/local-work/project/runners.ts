@@ -1,5 +1,6 @@
 /** Creates one runner for each project folder, on first use, and forwards its events to the windows that work in the folder. */
 
+import { existsSync } from "node:fs";
 import { folderKey } from "../../common/folders.ts";
 import type { WorkspaceWindows } from "../windows.ts";
 import type { WorkspaceStore } from "../workspace-state.ts";
@@ -39,9 +40,18 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
     reloads.set(key, timer.unref());
   }
 
+  /** Stops runs of folders that were renamed or deleted. A renamed folder keeps its port, which the old run would block. */
+  function stopMoved(dir: string, port: number | undefined) {
+    for (const [key, runner] of runners) {
+      if (key === folderKey(dir) || !runner.live) continue;
+      if (!existsSync(runner.dir) || (port && runner.state.port === port)) void runner.stop();
+    }
+  }
+
   function runnerFor(dir: string): ProjectRunner {
     const existing = runners.get(folderKey(dir));
     const { home, pageAt } = store.app(dir);
+    stopMoved(dir, home?.port);
     // Another folder may have this path by now.
     if (existing) return Object.assign(existing, { home, pageAt });
     const runner = createRunner(dir, {

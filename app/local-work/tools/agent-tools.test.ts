@@ -51,6 +51,7 @@ group("a tool call", () => {
     stop: vi.fn(),
     reverify: vi.fn(async () => snapshot({})),
     snapshot: () => runner.state,
+    isOutdated: () => false,
   };
   const lastEditAt = new Map<string, number>();
   let mayRun = true;
@@ -106,6 +107,18 @@ group("a tool call", () => {
     expect((await call("run", {})).text).toMatch(/^Nothing was run/);
     expect(runner.start).not.toHaveBeenCalled();
     mayRun = true;
+  });
+
+  test("never judges the page of a project that the folder no longer holds", async () => {
+    Object.assign(runner, { state: snapshot({}), live: true, isOutdated: () => true });
+    expect((await call("status", {})).text).toMatch(/another project.*velmo_preview_run/);
+    const restarted = call("run", {});
+    await settled();
+    runner.finish(snapshot({}));
+    expect(await restarted).toMatchObject({ isError: false });
+    expect(runner.start).toHaveBeenCalledOnce();
+    expect(runner.reverify).not.toHaveBeenCalled();
+    runner.isOutdated = () => false;
   });
 
   test("returns the URL of an app in a subfolder of the task's folder, which no window shows", async () => {

@@ -19,6 +19,9 @@ const MAX_LINES = 400;
 const CHANGED_MEANWHILE =
   "Nothing was run: after it was decided whether it may, the app ended or what it starts was changed. Call this again by itself, once your edits are done.";
 
+const OUTDATED =
+  "The folder now holds another project than the one that was started, so its page says nothing about your work. Call velmo_preview_run to start the new one.";
+
 type Described = ToolDescriptor & { title: string; annotations: Record<string, boolean> };
 export const PREVIEW_TOOLS: readonly Described[] = [
   folderTool(
@@ -72,7 +75,7 @@ const isBusy = ({ state }: ProjectRunner) => ["installing", "starting", "verifyi
 export function needsNoStart(runner: ProjectRunner, { needsInstall }: Pick<DetectedProject, "needsInstall">): boolean {
   const { state } = runner;
   const isUp = runner.live && !isBusy(runner) && (state.status === "running" || isPageServed(state)) && !state.stale;
-  return isUp && !(state.status === "failed" && runner.needsRestartForEdits()) && !needsInstall;
+  return isUp && !(state.status === "failed" && runner.needsRestartForEdits()) && !needsInstall && !runner.isOutdated();
 }
 
 export function createPreviewTools(collaborators: Collaborators) {
@@ -115,6 +118,7 @@ export function createPreviewTools(collaborators: Collaborators) {
     },
 
     async status(runner) {
+      if (runner.isOutdated()) return { text: OUTDATED };
       const { status, url } = runner.state;
       const checks = status === "running" || (status === "failed" && url && runner.live);
       const snapshot = checks ? await runner.reverify() : runner.snapshot();

@@ -201,13 +201,17 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   // Start and stop --------------------------------------------------------------------------------------------------
 
-  /** Installs missing packages, starts the project and checks its page. A second call during a start returns the same promise. */
+  /**
+   * Installs missing packages, starts the project and checks its page. A second call during a start returns the same promise, unless the
+   * folder holds another project by now.
+   */
   start(options: StartOptions = {}): Promise<RunnerSnapshot> {
     const { forceInstall = false } = options;
     const stops = this.#stops;
     const startUnlessStopped = () => (stops === this.#stops ? this.start(options) : this.snapshot());
     if (this.#building) return this.#building.then(startUnlessStopped);
     const current = this.#starting;
+    if (current && this.isOutdated()) return this.stop().then(() => this.start(options));
     if (current) {
       if (current.forceInstall || !forceInstall) return current.promise;
       // A reinstall runs after the current start.

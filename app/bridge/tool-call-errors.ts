@@ -26,8 +26,13 @@ const rejectedWith = (reason: string) =>
 /** The coding engine's errors for tool calls and subagents that were running when the task was stopped. */
 const STOPPED = /^(?:Tool execution aborted|Task cancelled)\.?$/;
 
+/** The report of a failed run is written for the agent. This line contains the sentence for the person. */
+const FAILED_RUN = /^status: failed\n[\s\S]*?^failed at: \w+ \([\w-]+\) - (.+)/m;
+
 /** Returns why a call failed, for the person. */
 export function toolCallErrorText(error: string): string {
+  const [, runError] = FAILED_RUN.exec(error) ?? [];
+  if (runError) return runError;
   if (wasStopped(error)) return "Stopped";
   if (saidNoToTool(error)) return "Not run: you said no";
   if (error.startsWith(SKIPPED)) return "You skipped this question";

@@ -7,7 +7,7 @@ import { answer, goTo, launch, until } from "../launch.ts";
 import { startModelServer } from "../model-server.ts";
 import { pickFolder } from "../new-task.ts";
 import { engineOf, openTask } from "../running-engine.ts";
-import { takeSizeScreenshots } from "../screenshots.ts";
+import { takeScreenshot, takeSizeScreenshots } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -29,11 +29,12 @@ test("the Preview shows what the folder holds, whichever kind of project that is
   await pickFolder(app, dir);
   expect(await app.page.evaluate(() => velmoDesktop.local.start())).toEqual({ ok: true });
   const task = await openTask(engineOf(app), dir);
+  // A common laptop with a scaled display. The panel opens by itself.
+  await app.page.setViewportSize({ width: 1024, height: 640 });
   await goTo(app.page, `/local/${task.id}`);
   const button = (name: string) => app.page.getByRole("button", { name, exact: true });
   const allow = () => answer(button("Allow once"));
   const tab = (name: string | RegExp) => app.page.getByRole("tab", { name }).click();
-  await button("Show the panel").click();
 
   const shows = async (heading: string) => {
     await until(async () => {
@@ -56,6 +57,7 @@ test("the Preview shows what the folder holds, whichever kind of project that is
   await task.say("Store the orders.");
   await allow();
   await shows("Server");
+  await takeScreenshot(app.page, "small-window");
 
   const read = { name: "read", args: { filePath: join(dir, "package.json") } };
   model.say({ calls: [read] }, { calls: [write("app.js", server("App")), manifest("node app.js")] }, run, done);
@@ -64,7 +66,7 @@ test("the Preview shows what the folder holds, whichever kind of project that is
   await shows("App");
   expect(reports).toEqual([expect.stringContaining("status: running"), expect.stringContaining("status: running")]);
 
-  const command = "rm package.json server.js app.js; mv index.html menu.html; sed -i s/Before/Menu/g menu.html";
+  const command = "rm package.json server.js app.js index.html; printf '<title>Menu</title><h1>Menu</h1>' > menu.html";
   model.say({ calls: [{ name: "bash", args: { command, description: "Makes it a page" } }] }, { text: "Done." });
   await task.say("Make it one page again.");
   await allow();
@@ -81,4 +83,12 @@ test("the Preview shows what the folder holds, whichever kind of project that is
   await button("Bring all back").click();
   await tab("Preview");
   await shows("Menu");
+
+  // Here the panel would cover the chat.
+  await app.page.setViewportSize({ width: 800, height: 600 });
+  await button("Hide the panel").click();
+  await takeScreenshot(app.page, "show-the-app");
+  await button("Show the app").click();
+  await app.page.getByRole("tab", { name: "Preview", selected: true }).waitFor();
+  expect(await button("Show the app").count()).toBe(0);
 });

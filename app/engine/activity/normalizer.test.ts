@@ -3,6 +3,7 @@ import type { EngineEvent } from "../../bridge/engine-events.ts";
 import type { ActivityEntry, ActivityMessage } from "../../bridge/records.ts";
 import { PERSON_SAID_NO, PERSON_STOPPED } from "../../bridge/tool-call-errors.ts";
 import { isTestCommand } from "../../common/test-command.ts";
+import { describe as describeRun } from "../../local-work/tools/agent-tools.ts";
 import { createTurns } from "../events/turns.ts";
 import { createActivityNormalizer } from "./normalizer.ts";
 
@@ -106,6 +107,16 @@ test.each([
   bash("error", { error });
   expect(last("command")).toMatchObject({ status: "stopped", error: words });
   expect(last("error")).toBeUndefined();
+});
+
+test("a failed run is one entry with one sentence", () => {
+  const { engine, entries } = open();
+  const url = "http://127.0.0.1:14035/";
+  const failure = { stage: "verify", category: "unknown", summary: "The page is empty.", excerpt: "Blank." } as const;
+  const error = describeRun({ status: "failed", dir: directory, updatedAt: 1, logTail: [], url, error: failure });
+  const state = { status: "error", input: {}, time: { start: 500 }, error };
+  engine("message.part.updated", { part: { id: "prt_1", sessionID, type: "tool", tool: "velmo_preview_run", state } });
+  expect(entries()).toMatchObject([{ kind: "tool", status: "failed", error: "The page is empty." }]);
 });
 
 test("late and repeated events of a finished command change nothing", () => {

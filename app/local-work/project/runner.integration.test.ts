@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -75,6 +76,13 @@ test("a run is outdated once its folder holds another project", async () => {
     expect((await runner.start()).status).toBe("running");
     expect(runner.isOutdated()).toBe(false);
   }
+  // Another start replaces one that began before the change.
+  const before = runner.start();
+  await once(runner, "state");
+  manifest("node server.js");
+  expect(await runner.start()).toMatchObject({ status: "running", command: "npm run dev" });
+  await before;
+  rmSync(join(runner.dir, "package.json"));
   rmSync(join(runner.dir, "index.html"));
   expect(runner.isOutdated()).toBe(true);
   await runner.stop();

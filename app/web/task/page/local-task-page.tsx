@@ -10,7 +10,7 @@ import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { notifyTaskFinished } from "../../foundation/notify-finished.ts";
 import { PAGE_MIN_WIDTH, useOwnPanelWidth } from "../../studio/panel-layout.ts";
 import { StudioTopBar } from "../../studio/top-bar.tsx";
-import { addToast, IconButton, Laptop, PanelResizeHandle, PanelRight } from "../../ui/index.ts";
+import { addToast, Button, IconButton, Laptop, PanelResizeHandle, PanelRight } from "../../ui/index.ts";
 import { collectEditedFiles } from "../edited-files.ts";
 import { useFastOpen } from "../fast-open/use-fast-open.ts";
 import { useRetriedPush } from "../git/git-commands.ts";
@@ -187,6 +187,15 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
             // Same width as the transcript, which reserves space for a scroll bar.
             <div className="-mt-2 flex-none overflow-hidden pt-2 [scrollbar-gutter:stable_both-edges]">
               <div className="mx-auto w-full max-w-[804px] px-4 pb-3">
+                {panel.showApp && (
+                  <div className="flex min-h-7 items-center gap-2 px-2 pb-2 text-small text-ink-soft">
+                    <span className="size-1.5 flex-none rounded-full bg-good" aria-hidden="true" />
+                    <p className="min-w-0 flex-1">The app is running.</p>
+                    <Button size="small" onClick={panel.showApp}>
+                      Show the app
+                    </Button>
+                  </div>
+                )}
                 <SiteStatusLine site={site} />
                 <TaskComposer
                   box={box}

@@ -1,16 +1,17 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import type { WorkspaceSnapshot } from "../../../bridge/records.ts";
 import { TASK_PANEL_REQUEST_EVENT, takeTaskPanelRequest } from "../../engine/task-panel-request.ts";
+import { PAGE_MIN_WIDTH, useWindowWidth } from "../../studio/panel-layout.ts";
 import { useMaybeWorkbench } from "../../studio/workbench/workbench.ts";
-import { useActivitySignals } from "../panel/activity-signals.ts";
+import { showsApp, useActivitySignals } from "../panel/activity-signals.ts";
 import type { ActivitySignal } from "../panel/auto-switch-tab.ts";
 import { panelOpenerOf } from "../panel/panel-opener.ts";
 import { type Asked, isTaskPanelTab, type TaskPanelTab } from "../panel/panel-tabs.ts";
 import { MIN_TASK_PANEL_WIDTH, mostPanelWidth, useTaskPanelWidth } from "../panel/panel-width.ts";
 import { readStoredPanel, savePanel } from "./task-view-state.ts";
 
-/** Minimum window width in pixels for opening the panel automatically. */
-const ROOM_TO_OPEN = 1_100;
+/** Minimum window width in pixels for opening the panel automatically. In a narrower window, the panel would cover the chat. */
+const ROOM_TO_OPEN = PAGE_MIN_WIDTH + MIN_TASK_PANEL_WIDTH;
 
 type Task = { id: string; folder: string | null; busy: boolean; state: WorkspaceSnapshot | null };
 
@@ -76,12 +77,14 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
   const latest = useRef({ open, makeRoom });
   latest.current = { open, makeRoom };
 
+  function show(tab: TaskPanelTab) {
+    opener.toggled(true);
+    makeRoom();
+    openOn(tab);
+  }
   function toggle() {
-    opener.toggled(!open);
-    if (!open) {
-      makeRoom();
-      return openOn(lastTab.current);
-    }
+    if (!open) return show(lastTab.current);
+    opener.toggled(false);
     setWanted(false);
     savePanel(id, { open: false, tab: lastTab.current });
   }
@@ -103,6 +106,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     rowWidth,
     () => row.current?.getBoundingClientRect().right ?? null,
   );
+  const isNarrow = useWindowWidth() < ROOM_TO_OPEN;
   // Opening the window's own panel also changes the available width.
   useEffect(() => {
     const sizes = new ResizeObserver(measure);
@@ -112,6 +116,8 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
   return {
     open,
     toggle,
+    /** Opens the Preview. Null unless the app is running and the window is too narrow for opening the panel automatically. */
+    showApp: isNarrow && !open && showsApp(state, folder ?? "") ? () => show("preview") : null,
     showChange,
     row,
     width,

@@ -17,7 +17,7 @@ export function activitySignal(entry: ActivityEntry): ActivitySignal | null {
 }
 
 /** Returns whether the Preview can show the task's own project. */
-const showsApp = (state: WorkspaceSnapshot | null, folder: string) =>
+export const showsApp = (state: WorkspaceSnapshot | null, folder: string) =>
   Boolean(state?.runner && isPageServed(state.runner) && samePath(state.folder?.dir, folder));
 
 /**

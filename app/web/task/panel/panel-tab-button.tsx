@@ -19,17 +19,9 @@ export function PanelTabButton({
   onChoose: () => void;
 }) {
   return (
-    <Tab
-      value={tab}
-      aria-label={label}
-      title={label}
-      count={count}
-      // Sized so that five labels, a count and a status dot fit at the default window size.
-      className="group/tab @min-[440px]:@max-[560px]:px-[5px]!"
-      onClick={onChoose}
-    >
-      <Icon className="group-aria-selected/tab:hidden @min-[440px]:hidden" />
-      <span className="hidden group-aria-selected/tab:inline @min-[440px]:inline">{label}</span>
+    <Tab value={tab} aria-label={label} title={label} count={count} className="group/tab" onClick={onChoose}>
+      <Icon className="group-aria-selected/tab:hidden @min-[720px]:hidden" />
+      <span className="hidden group-aria-selected/tab:inline @min-[720px]:inline">{label}</span>
       {working && <span role="img" aria-label="working" className="size-1.5 rounded-full bg-live" />}
     </Tab>
   );

@@ -13,6 +13,7 @@ export class DownloadItem extends EventEmitter {
   readonly #stop: () => void;
   #state: State = "progressing";
   #savePath = "";
+  #isCancelled = false;
 
   constructor(filename: string, stop: () => void) {
     super();
@@ -23,7 +24,9 @@ export class DownloadItem extends EventEmitter {
   getSavePath = () => this.#savePath;
   getState = () => this.#state;
   cancel() {
-    if (this.#state === "progressing") this.#stop();
+    if (this.#state !== "progressing") return;
+    this.#isCancelled = true;
+    this.#stop();
   }
 
   progress({ state, filePath }: EventOf<"Browser.downloadProgress">) {
@@ -32,7 +35,9 @@ export class DownloadItem extends EventEmitter {
       this.emit("updated", new Preventable(), "progressing");
       return;
     }
-    this.#state = state === "canceled" ? "cancelled" : "completed";
+    // A small file is complete before Chromium receives the cancellation.
+    if (this.#isCancelled && filePath) rmSync(filePath, { force: true });
+    this.#state = state === "canceled" || this.#isCancelled ? "cancelled" : "completed";
     if (this.#state === "completed" && filePath) this.#keep(filePath);
     this.emit("done", new Preventable(), this.#state);
   }

@@ -1,5 +1,8 @@
+import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { app, BrowserWindow } from "electron";
 import { afterAll, describe, expect, test, vi } from "vitest";
 import { WebSocketServer } from "ws";
@@ -46,12 +49,15 @@ const portOf = async (server: Server) => {
 const origin = `http://127.0.0.1:${await portOf(server)}`;
 const own = origin.replace("http", "ws");
 const outside = `ws://127.0.0.1:${await portOf(elsewhere)}`;
+const downloads = mkdtempSync(join(tmpdir(), "velmo-downloads-"));
+app.setPath("downloads", downloads);
 // No window is open between two checks, which would quit the application.
 app.on("window-all-closed", () => {});
 afterAll(() => {
   server.close();
   server.closeAllConnections();
   elsewhere.close();
+  rmSync(downloads, { recursive: true });
 });
 
 pages.set(FLAKY, "fine");
@@ -543,7 +549,8 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
   });
 });
 
-test("no check changed data on a server or left a window open", async () => {
+test("no check changed data on a server, saved a download or left a window open", async () => {
   await vi.waitFor(() => expect(BrowserWindow.getAllWindows()).toEqual([]), 10_000);
   expect(posted).toEqual([]);
+  expect(readdirSync(downloads)).toEqual([]);
 });

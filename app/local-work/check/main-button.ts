@@ -64,7 +64,8 @@ export async function pressMainButton(
     ]);
   onPress(label);
   let pressed = await press();
-  if (!pressed.noticed.length && !pressed.mutated && errors.length === earlier && !page.attempts().held.length) {
+  const { held, downloads: started } = page.attempts();
+  if (!pressed.noticed.length && !pressed.mutated && errors.length === earlier && !held.length && !started) {
     // A page that was rendered on the server may show its button before the script behind the button has loaded.
     await pause(1_500);
     pressed = await press();

@@ -135,6 +135,8 @@ export type PageCheck = {
   timedOut?: true;
   /** Label of the button that made the page hang. */
   hangsOn?: string;
+  /** URL of a script without which the page is empty, and which didn't arrive in time. The page is checked again when it arrives. */
+  awaitedScript?: string;
   /** No page check was available. */
   skipped?: true;
 };

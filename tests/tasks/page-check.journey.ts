@@ -19,6 +19,13 @@ const QUERIES = "/graphql";
 const server = createServer((request, response) => {
   // Some servers change data on GET requests.
   if ((request.method !== "GET" && request.url !== QUERIES) || request.url!.startsWith("/do/")) posted.push(request.url!);
+  if (request.url === "/slow.js") {
+    response.setHeader("content-type", "text/javascript");
+    return void setTimeout(
+      () => response.end(`root.innerHTML = '<h1>Shop</h1><button onclick="this.after(1)">Add</button>'`),
+      20_000,
+    );
+  }
   if (request.url === "/never" || request.url!.endsWith("?since=1")) return;
   if (request.url === "/events") {
     response.writeHead(200, { "content-type": "text/event-stream" });
@@ -415,8 +422,8 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       {
         ok: false,
         errors: [
-          "The page asks for http://localhost:9/items, where nothing answers: that program has to run as well.",
           expect.stringContaining("addItm is not defined"),
+          "The page asks for http://localhost:9/items, where nothing answers: that program has to run as well.",
         ],
         unchecked: [expect.stringMatching(/fonts.nowhere.*api.nowhere.*no way to the internet/)],
       },
@@ -532,6 +539,18 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       ok: false,
       blank: true,
       errors: [`ERR_CONNECTION_REFUSED (-102) loading ${closed}`],
+    });
+  });
+
+  test("a page whose scripts are still being compiled is neither empty nor faulty", async () => {
+    const app = '<div id=root></div><script type=module src="/slow.js"></script>';
+    expect(await check(app)).toMatchObject({ ok: true, blank: false, errors: [], interaction: { label: "Add" } });
+    expect(await check(app.replace("/slow.js", "/never"), { timeoutMs: 3_000 })).toMatchObject({
+      ok: true,
+      blank: false,
+      errors: [],
+      unchecked: ["the page: its script /never didn't arrive within 3s"],
+      awaitedScript: `${origin}/never`,
     });
   });
 

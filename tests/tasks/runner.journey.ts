@@ -191,6 +191,7 @@ describe.concurrent("a project's run", () => {
     writeFileSync(join(watched.dir, "server.js"), "const a = ;");
     const stopped = "The app has stopped: SyntaxError: Unexpected token ';'";
     await vi.waitFor(() => expect(watched.state.error?.summary).toBe(stopped), 30_000);
+    expect((await watched.reverify()).error?.summary).toBe(stopped);
     writeFileSync(join(watched.dir, "server.js"), app(answering())["server.js"]);
     await vi.waitFor(() => expect(watched.state).toMatchObject({ status: "running", error: undefined }), 30_000);
 

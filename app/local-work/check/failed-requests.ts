@@ -19,18 +19,31 @@ export function missingFiles(failed: readonly FailedRequest[], isOwn: IsOwn): st
   );
 }
 
-/** Returns an error for each request for data that failed, at the project's server or another program on this computer. */
+/** Returns an error for each request for data that failed at the project's server. */
 export function missingData(failed: readonly FailedRequest[], isOwn: IsOwn, heard: readonly string[]): string[] {
   // A page may handle a 404 as a normal response. It is an error only if the page tried to parse the response.
   const fellOver = heard.some((error) => /is not valid JSON|end of JSON input/.test(error));
-  const lines = failed.filter(isData).map(({ url, status = 0, error }) => {
-    const asks = `The page asks for ${isOwn(url) ? pathOf(url) : url.split(/[?#]/)[0]}`;
-    if (isOwn(url) && status >= 500) return `${asks}, which fails with an error (${status}).`;
-    if (isOwn(url) && status === 404 && fellOver) return `${asks}, which is not there (404).`;
-    if (!isOwn(url) && isThisComputer(url) && error) return `${asks}, where nothing answers: that program has to run as well.`;
-    return "";
+  const own = failed.filter((request) => isData(request) && isOwn(request.url));
+  const lines = own.map(({ url, status = 0 }) => {
+    if (status >= 500) return `The page asks for ${pathOf(url)}, which fails with an error (${status}).`;
+    return status === 404 && fellOver ? `The page asks for ${pathOf(url)}, which is not there (404).` : "";
   });
   return each(lines.filter(Boolean));
+}
+
+/**
+ * Adds an error for each other program on this computer that the page needs and that doesn't respond. The page's own errors come first, and
+ * errors that only say that a request failed come last.
+ */
+export function withMissingPrograms(errors: readonly string[], failed: readonly FailedRequest[], isOwn: IsOwn): string[] {
+  const silent = failed.filter(
+    (request) => isData(request) && request.error && !isOwn(request.url) && isThisComputer(request.url),
+  );
+  const missing = silent.map(
+    ({ url }) => `The page asks for ${url.split(/[?#]/)[0]}, where nothing answers: that program has to run as well.`,
+  );
+  const isOfRequest = (error: string) => REQUESTS.test(error);
+  return [...errors.filter((error) => !isOfRequest(error)), ...each(missing), ...errors.filter(isOfRequest)];
 }
 
 /** Resources that failed to load from the internet, and the errors that they explain. */

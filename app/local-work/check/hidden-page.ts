@@ -145,6 +145,8 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     lacksScript: guard.lacksScript,
     /** Whether the page is waiting for data. Ignores URLs that have returned data before: the page then only polls for updates. */
     awaitsData: () => [...awaited].some(([url, kind]) => isData({ kind }) && !brought.has(placeOf(url))),
+    /** URL of a script of the project that hasn't arrived yet. A dev server compiles scripts when they are first requested. */
+    awaitedScript: () => [...awaited].find(([url, kind]) => kind === "script" && isOwn(url))?.[0],
     /** Scripts whose response wasn't observed. This happens with scripts of workers. */
     unseenScripts: () => [...awaited.keys()].filter((url) => /\.[cm]?js$/.test(placeOf(url))),
     /** Whether a response from outside the project has arrived. */

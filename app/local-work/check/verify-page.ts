@@ -6,7 +6,7 @@ import type { PageCheck, QualityFinding } from "../../bridge/runner-records.ts";
 import { httpGet } from "../../programs/ports.ts";
 import { evaluateAppearance, type VisibleContent } from "./blank-page-check.ts";
 import { classifyConsoleError } from "./console-errors.ts";
-import { isData, type Missing, missingData, missingFiles, missingFromOutside } from "./failed-requests.ts";
+import { isData, type Missing, missingData, missingFiles, missingFromOutside, withMissingPrograms } from "./failed-requests.ts";
 import { type HiddenPage, openHiddenPage } from "./hidden-page.ts";
 import { interactionErrorLines } from "./interaction.ts";
 import { type Heard, pressMainButton } from "./main-button.ts";
@@ -27,7 +27,7 @@ const PRESS_HANGS_MS = 4_000;
 const ASK_LIMIT_MS = 2_000;
 /** Delay in ms after the page was resized. */
 const SETTLE_MS = 600;
-/** How long, in ms, to wait for files after the document has arrived. */
+/** How long, in ms, to wait for the `load` event after the document has arrived. */
 const FILES_MS = 12_000;
 
 type Options = {
@@ -53,6 +53,7 @@ type Used = Pick<PageCheck, "quality" | "interaction">;
 
 /** Opens a running page in a hidden window and checks whether it works, not only whether it responds. Never rejects. */
 export async function verifyPage(url: string, options: Options = {}): Promise<PageCheck> {
+  const start = Date.now();
   const { settleMs = 2_000, patienceMs = 9_000, timeoutMs = 45_000, deadlineMs = 75_000, signal } = options;
   const { origin } = new URL(url);
   const isOwn = (address: string) =>
@@ -165,6 +166,11 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     const status = page.status();
     let used: Used = {};
     if (status >= 400) errors.unshift(`The page answers ${status}.`);
+    const awaitedScript = unseen !== null && overlay === null && !errors.length ? page.awaitedScript() : undefined;
+    if (awaitedScript) {
+      const what = `the page: its script ${new URL(awaitedScript).pathname} didn't arrive within ${Math.round(timeoutMs / 1000)}s`;
+      return { ok: true, errors, warnings, blank: false, title: look.title, unchecked: [what], awaitedScript };
+    }
     if (overlay !== null) {
       errors.unshift(`Build error shown on the page: ${overlay || "(see the dev server log)"}`);
     } else if (unseen === null) {
@@ -183,7 +189,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     if (overlay === null) {
       const data = missingData(failed, isOwn, [...errors, ...doubts]);
       // A server may fail because of a request that the check blocked.
-      (isLacking ? doubts : errors).unshift(...data);
+      const list = isLacking ? doubts : errors;
+      list.splice(0, list.length, ...data, ...withMissingPrograms(list, failed, isOwn));
       errors.unshift(...missingFiles(failed, isOwn), ...missing.wrongScripts(errors));
     }
 
@@ -258,7 +265,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       const isFilled = !seen.blank && !seen.problem && !(seen.look.stuck && waits(page)) && !isWaiting;
       const isThere = isFilled && !seen.flaws.length;
       const patience = errors.length ? PATIENCE_AFTER_ERROR_MS : isFilled ? patienceMs / 3 : patienceMs;
-      if (isThere || seen.look.overlay !== null || Date.now() - begun > patience) return seen;
+      const isLoading = page.awaitedScript() !== undefined && Date.now() - start < timeoutMs;
+      if (isThere || seen.look.overlay !== null || (!isLoading && Date.now() - begun > patience)) return seen;
       await pause(500, undefined, { signal: ends });
     }
   }

@@ -33,6 +33,19 @@ test("a static site is served and watched without a child process", async () => 
   await expect(fetch(running.url!)).rejects.toThrow();
 });
 
+test("a page is checked again when the script arrives that the first check didn't wait for", async () => {
+  const unfinished = (url: string) => ({ unchecked: ["the page"], awaitedScript: `${url}app.js` });
+  const verify = vi.fn(async (url: string) => {
+    const isFirst = verify.mock.calls.length === 1;
+    return { ok: true, errors: [], blank: false, ...(isFirst && unfinished(url)) };
+  });
+  const runner = new ProjectRunner(folderWith({ "index.html": "<script src=app.js></script>", "app.js": "" }), { verify });
+  expect((await runner.start()).verification).toMatchObject({ unchecked: ["the page"] });
+  await vi.waitFor(() => expect(runner.state.verification).not.toHaveProperty("unchecked"), 10_000);
+  expect(verify).toHaveBeenCalledTimes(2);
+  await runner.stop();
+});
+
 test.each([
   [
     "a browser extension",

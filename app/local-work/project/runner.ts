@@ -37,6 +37,8 @@ import { watchFolder } from "./watch-folder.ts";
 
 /** Timeout in ms for a response. After an edit, some dev servers rebuild the whole page before they respond. */
 const SLOWEST_ANSWER_MS = 30_000;
+/** Timeout in ms for a script that a page check didn't wait for. Without a response by then, the page isn't checked again. */
+const SLOWEST_SCRIPT_MS = 600_000;
 const LAST_WORDS_MS = 1_500;
 /** How long, in ms, a server may take to print the error behind a response. */
 const PRINTS_WITHIN_MS = 200;
@@ -152,7 +154,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   #stopping: Promise<RunnerSnapshot> | null = null;
   #building: Promise<unknown> | null = null;
   #checking: Promise<RunnerSnapshot> | null = null;
-  /** Time in ms when the last check ended. */
+  /** Time in ms when the last check of a running server ended. */
   #judgedAt = 0;
   #nextCheck: Promise<RunnerSnapshot> | null = null;
   #server: DevServer | null = null;
@@ -538,7 +540,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   #check(): Promise<RunnerSnapshot> {
     const checking = this.#checkPage(this.#run.signal).finally(() => {
-      this.#judgedAt = Date.now();
+      // While the server is down, its last error stays the reason.
+      if (this.state.error?.stage !== "runtime") this.#judgedAt = Date.now();
       if (this.#checking === checking) this.#checking = null;
     });
     this.#checking = checking;
@@ -569,6 +572,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (signal.aborted) return this.snapshot();
     if (isGone) return this.#checkPage(signal, true);
     result.errors = this.#explained(result.errors, asked);
+    if (result.awaitedScript) void this.#checkAfter(result.awaitedScript, signal);
 
     if (this.#movedFrom) {
       const told = `The app opened at ${this.pageAt} this time. What people entered in it before is kept at ${this.#movedFrom}, and shows once the app opens there again.`;
@@ -589,6 +593,12 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     this.log("system", `✗ Page check failed:\n${text}`);
     const error = checkFailure(result, text, this.#where(), advice);
     return this.set({ status: "failed", phase: FAILED_PHASE.verify, verification, error });
+  }
+
+  /** Checks the page again when a script arrives that the last check didn't wait for. */
+  async #checkAfter(script: string, signal: AbortSignal) {
+    const { status } = await httpGet(script, SLOWEST_SCRIPT_MS, signal);
+    if (status && !signal.aborted) await this.reverify();
   }
 
   // Edits -----------------------------------------------------------------------------------------------------------

@@ -151,7 +151,7 @@ const MAX_FINDINGS = 12;
 
 function describePage({ verification }: RunnerSnapshot): string[] {
   if (!verification) return [];
-  const { ok, title, blank, errors, doubts = [], unchecked = [], warnings = [], quality = [] } = verification;
+  const { ok, title, blank, errors, doubts = [], unchecked = [], warnings = [], quality = [], awaitedScript } = verification;
   const isOpen = doubts.length + unchecked.length > 0;
   return [
     `page check: ${!ok ? "FAILED" : isOpen ? "no fault found, but not everything could be judged" : "ok"}${title ? ` (title "${title}")` : ""}`,
@@ -162,7 +162,7 @@ function describePage({ verification }: RunnerSnapshot): string[] {
     ...unchecked.map((what) => `not checked: ${what}`),
     ...(quality.length ? [`quality checks: ${pluralize(quality.length, "problem")} to fix before you call this done`] : []),
     ...quality.slice(0, MAX_FINDINGS).map(({ where, check, detail }) => `- [${where}] ${check}: ${detail}`),
-    ...(ok && !quality.length ? ["quality checks: none found at desktop 1280px and phone 390px"] : []),
+    ...(ok && !quality.length && !awaitedScript ? ["quality checks: none found at desktop 1280px and phone 390px"] : []),
   ];
 }
 

@@ -60,6 +60,7 @@ test.each<[string, TimedChange[], string?]>([
   ["changes at its start and end", [change("a.txt", 1_600), change("b.css", 9_400), change("old.txt", 9_990, "removed")]],
   ["changes in the same burst as those", [change("app.js", 9_400), change("app.css", 9_280), change("app.map", 9_200)]],
   ["changes by Git", [change("a.txt", 5_000), change("b.txt", 5_050, "removed"), change(".git", 5_100)]],
+  ["lock files of package managers", [change("package-lock.json", 4_000, "made"), change("site/yarn.lock", 6_000)]],
   ["many files in a row", series(12, 20, 5_000, (n) => `src/${n}.ts`)],
   ["a database that is written repeatedly", [3_000, 4_000, 5_000].map((at) => change("shop.db", at, "changed", false))],
   [

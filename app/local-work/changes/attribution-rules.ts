@@ -121,6 +121,9 @@ function groupByTime(
   return hands;
 }
 
+/** Lock files of package managers. Only installs write them, also those that Velmo starts to run a project. */
+const LOCK_FILE = /(?:^|\/)(?:package-lock\.json|npm-shrinkwrap\.json|pnpm-lock\.yaml|yarn\.lock|bun\.lockb?)$/;
+
 type Times = Pick<WritePeriod, "start" | "end" | "inBackground">;
 /**
  * Whether a change is close to the start or end of a command. Never true for background processes, whose recorded end is that of the turn.
@@ -141,8 +144,9 @@ export function findSingleSaves(
   // Files that a program names may only be its input, which the person may be editing. Changed CSV and TSV files count as output: nobody
   // edits a table while a script processes it.
   const isOutput = ({ path, how, isText }: TimedChange) =>
-    (how === "made" || !isText || /\.[ct]sv$/i.test(path)) &&
-    [path, path.slice(0, -extname(path).length)].some((name) => containsName(program, name));
+    LOCK_FILE.test(path) ||
+    ((how === "made" || !isText || /\.[ct]sv$/i.test(path)) &&
+      [path, path.slice(0, -extname(path).length)].some((name) => containsName(program, name)));
   const own = new Set(changes.filter(({ path }) => path === GIT_STEP));
   // Many new binary files don't prove that the command made them: the person may be copying images.
   const areCopies = changes.every(({ how, isText }) => how === "made" && !isText);

@@ -86,7 +86,8 @@ test("a run is outdated once its folder holds another project", async () => {
     write("server.js", server);
     change();
     expect(runner.isOutdated()).toBe(true);
-    expect((await runner.start()).status).toBe("running");
+    const [first, second] = await Promise.all([runner.start(), runner.start()]);
+    expect([first.status, second]).toEqual(["running", first]);
     expect(runner.isOutdated()).toBe(false);
   }
   // Another start replaces one that began before the change.

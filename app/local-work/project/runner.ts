@@ -147,7 +147,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   /** The current run. A start, a stop or the exit of the server replaces it. Results of a replaced run are ignored. */
   #run = new AbortController();
   #runNumber = 0;
-  /** What the current run serves, as `servedProject` returns it. Null after a stop. */
+  /** What the last run serves, as `servedProject` returns it. Null after a stop, and until a start has read the project. */
   #served: string | null = null;
   #stops = 0;
   #starting: { forceInstall: boolean; promise: Promise<RunnerSnapshot> } | null = null;
@@ -260,6 +260,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   async #begin(options: StartOptions): Promise<RunnerSnapshot> {
     const signal = this.#takeOver();
+    this.#served = null;
     try {
       await this.#endProcesses();
       if (signal.aborted) return this.snapshot();

@@ -33,6 +33,8 @@ export function engineConfiguration({ model, models, proxy, mcp, instructions }:
     },
     // After a rejected call the agent continues: it reads the reason.
     experimental: { continue_loop_on_deny: true },
+    // No copies of the task's folder in a Git repository: they would contain its secrets, and block the engine after large changes.
+    snapshot: false,
     enabled_providers: ["velmo"],
     provider: {
       velmo: {

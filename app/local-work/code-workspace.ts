@@ -43,7 +43,6 @@ import { WorkspaceStore } from "./workspace-state.ts";
 const FIRST_NETWORK_CHECK = 2_000;
 const NETWORK_CHECK = 10_000;
 const FOLDER_CHECK = 15_000;
-const PREVIEW_CALL_TIMEOUT = 600_000;
 
 type Options<Keeper> = {
   engine: EngineClient;
@@ -202,7 +201,6 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
   options.lendTools({
     key: "velmo_preview",
     label: "preview tools",
-    timeout: PREVIEW_CALL_TIMEOUT,
     spec: {
       name: "velmo-preview",
       title: "Velmo live preview",

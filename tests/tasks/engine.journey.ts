@@ -59,7 +59,6 @@ describe("a running engine", () => {
     host.lendTools({
       key: "velmo_browser",
       label: "browser tools",
-      timeout: 600_000,
       spec: {
         name: "velmo-browser",
         title: "Browser",

@@ -224,8 +224,18 @@ export function createEngineHost(collaborators: Collaborators) {
     if (current?.token && current.token !== token) void end(current, token ? undefined : signedOut());
   }
 
+  let restarting: Promise<unknown> | null = null;
   const host: Engine = {
     ensureCodeAgent,
+    restart() {
+      restarting ??= host
+        .shutdownCodeAgent()
+        .then(() => host.startForStudio(null))
+        .finally(() => {
+          restarting = null;
+        });
+      return restarting;
+    },
     checkEngine,
     async startForStudio(window) {
       try {

@@ -79,6 +79,8 @@ export type Engine = {
   checkEngine: () => Promise<void>;
   /** Stops the engine, also while it is starting. Resolves when its processes are gone, and never rejects. */
   shutdownCodeAgent: () => Promise<void>;
+  /** Replaces the engine, which may be frozen, with a new one. Running tasks are interrupted. Never rejects. */
+  restart: () => Promise<unknown>;
   /** Returns the running engine's origin, or null. */
   codeServerOrigin: () => string | null;
   /** Returns the headers for requests to the running engine, or an empty object. */

@@ -124,7 +124,7 @@ export function createTurns() {
       else if (type === "message.part.updated") {
         const { part } = properties;
         // The application's `edit` tool can't send "file.edited".
-        if (part.type === "tool" && part.tool === "edit" && part.state.status === "completed" && !part.state.time.compacted) {
+        if (part.type === "tool" && part.tool === "edit" && part.state?.status === "completed" && !part.state.time.compacted) {
           announceEdit(folders.folderOf(part.sessionID, directory), String(part.state.input.filePath));
         }
       }

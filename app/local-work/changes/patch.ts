@@ -1,7 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { FileChange } from "../../bridge/records.ts";
 import { compareLines } from "../../common/line-diff.ts";
-import { type Change, type Content, hasNewMode, isMark, sameContent } from "./change.ts";
+import { type Change, type Content, hasNewMode, isCopied, isMark, type Mark, sameContent } from "./change.ts";
 import type { FolderChange } from "./compare.ts";
 
 /** Maximum time in ms of comparing texts before other events are processed, so that the application doesn't freeze. */
@@ -49,13 +49,22 @@ export const describeFolder = ({ newMode }: FolderChange): Described => ({
 });
 
 type Described = Patch & Pick<FileChange, "status">;
-type Asked = { change: Change; before: Content | null };
+type Asked = {
+  change: Change;
+  before: Content | null;
+  /** Reads the text of a large file. Null if the text can't be shown. */
+  textOf: (content: Mark) => Promise<string | null>;
+};
 const described = new WeakMap<Change, { before: Content | null; answer: Described }>();
 
-function describe({ change, before }: Asked): Described {
+async function describe({ change, before, textOf }: Asked): Promise<Described> {
   const { after } = change;
+  const isRewritten = before !== null && after !== null && (isCopied(before) || isCopied(after));
+  const readText = (content: Content) => (isCopied(content) ? textOf(content) : content);
+  const [old, now] = isRewritten ? await Promise.all([before, after].map(readText)) : [];
   let patch = note("");
   if (hasNewMode(change) && sameContent(change.before, after)) patch = note(PERMISSIONS);
+  else if (typeof old === "string" && typeof now === "string") patch = patchOf(old, now);
   else if (isMark(before) || isMark(after)) patch = note(after === null ? NOT_SHOWN : "");
   else if (before !== after) patch = patchOf(before, after);
   return { status: before === null ? "added" : after === null ? "deleted" : "modified", ...patch };
@@ -68,7 +77,7 @@ export async function describeChanges(list: readonly Asked[]): Promise<Described
   for (const asked of list) {
     const { change, before } = asked;
     const known = described.get(change);
-    const answer = known?.before === before ? known.answer : describe(asked);
+    const answer = known?.before === before ? known.answer : await describe(asked);
     described.set(change, { before, answer });
     answers.push(answer);
     if (performance.now() - began < IN_ONE_GO_MS) continue;

@@ -250,9 +250,13 @@ test.each<[line: string, starts: string[] | undefined]>([
   ["cd src && npm test", ["rm -rf ~"]],
   ["npm --prefix src test", ["rm -rf ~"]],
   ["npm install test", undefined],
+  ["cd src && python3 -u 'report.py' 2026 && ./tidy", ["import csv\nprint(1)", "rm -r old"]],
+  ["python3 gone.py; node src", undefined],
 ])("the card of %j shows which scripts it starts", async (line, starts) => {
   put("project/package.json", JSON.stringify({ scripts: { build: "tsc", test: "node test.js" } }));
   put("project/src/package.json", JSON.stringify({ scripts: { test: "rm -rf ~" } }));
+  put("project/src/report.py", "import csv\nprint(1)\n");
+  put("project/src/tidy", "rm -r old\n");
   expect(await bash(line)).toMatchObject({ card: { agreed: [{ commands: [{ text: line, ...(starts && { starts }) }] }] } });
   rmSync(join(folder, "src/package.json"));
 });

@@ -67,6 +67,16 @@ test("an allowed call lists the files that it overwrites", async () => {
   expect(edit).toEqual({ is: "allowed", replaces: [join(folder, "src/a.ts")] });
 });
 
+test("a Keynote presentation is no secret, though it has the extension of a key", async () => {
+  put("project/talks/talk.key", "PK\x03\x04");
+  const read = (filePath: string) => judge({ permission: "read", folder, input: { filePath }, metadata: {} });
+  const search = () => judge({ permission: "grep", folder, input: { path: "talks", pattern: "a" }, metadata: {} });
+  expect([await read("talks/talk.key"), await search()]).toMatchObject([{ is: "allowed" }, { is: "allowed" }]);
+  put("project/talks/server.key", "PK");
+  expect([await read("talks/server.key"), await search()]).toMatchObject([{ is: "asked" }, { is: "refused" }]);
+  rmSync(join(folder, "talks"), { recursive: true });
+});
+
 test("no tool call recreates the task's folder after the person moved it", async () => {
   const away = { folder: join(home, "moved"), metadata: { command: "mkdir -p src" }, input: { filePath: "a.ts" } };
   for (const permission of ["bash", "edit"]) expect(await judge({ permission, ...away })).toMatchObject({ is: "refused" });

@@ -108,13 +108,24 @@ function withIndentation(text: string, wanted: readonly string[], found: readonl
   );
 }
 
+/** Hunk of a unified diff. Line numbers start at 0. */
+type Hunk = { start: number; end: number; newStart: number; newLength: number; rows: string[] };
+
+const rowOf = (mark: string, line: string) =>
+  line.endsWith("\n") ? mark + line.replace(/\r?\n$/, "") : `${mark}${line}\n\\ No newline at end of file`;
+/** An empty range has the number of the line before. */
+const rangeOf = (start: number, length: number) => `${length ? start + 1 : start},${length}`;
+
 /** Returns a unified diff and the numbers of changed lines. They follow from the replacements, without a comparison of the texts. */
 function patchOf(text: string, lines: readonly string[], replacements: readonly Replacement[]) {
-  const hunks: { start: number; end: number; newStart: number; newLength: number; rows: string[] }[] = [];
-  const rows = (mark: string, some: readonly string[]) =>
-    some.map((line) =>
-      line.endsWith("\n") ? mark + line.replace(/\r?\n$/, "") : `${mark}${line}\n\\ No newline at end of file`,
-    );
+  const hunks: Hunk[] = [];
+  function addContext(hunk: Hunk, end: number) {
+    for (const line of lines.slice(hunk.end, end)) {
+      hunk.rows.push(rowOf(" ", line));
+      hunk.end++;
+      hunk.newLength++;
+    }
+  }
   let additions = 0;
   let deletions = 0;
   /** The first line that no replacement has reached yet, and its position in the text. */
@@ -155,27 +166,18 @@ function patchOf(text: string, lines: readonly string[], replacements: readonly 
       hunks.push(hunk);
     }
     addContext(hunk, start);
-    for (const row of rows("-", lines.slice(start, end))) hunk.rows.push(row);
-    for (const row of rows("+", added)) hunk.rows.push(row);
+    for (const row of lines.slice(start, end)) hunk.rows.push(rowOf("-", row));
+    for (const row of added) hunk.rows.push(rowOf("+", row));
     hunk.end = end;
     hunk.newLength += added.length;
     additions += added.length;
     deletions += end - start;
   }
-  const last = hunks.at(-1);
-  if (last) addContext(last, last.end + CONTEXT);
-
-  function addContext(hunk: (typeof hunks)[number], end: number) {
-    const shown = lines.slice(hunk.end, end);
-    hunk.rows.push(...rows(" ", shown));
-    hunk.end += shown.length;
-    hunk.newLength += shown.length;
-  }
-  /** An empty range has the number of the line before. */
-  const range = (start: number, length: number) => `${length ? start + 1 : start},${length}`;
+  const last = hunks.at(-1)!;
+  addContext(last, last.end + CONTEXT);
   const diff = hunks.map(
     ({ start, end, newStart, newLength, rows }) =>
-      `@@ -${range(start, end - start)} +${range(newStart, newLength)} @@\n${rows.join("\n")}\n`,
+      `@@ -${rangeOf(start, end - start)} +${rangeOf(newStart, newLength)} @@\n${rows.join("\n")}\n`,
   );
   return { diff: diff.join(""), additions, deletions };
 }

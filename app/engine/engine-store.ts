@@ -20,7 +20,7 @@ export function engineStore(dataFolder: string, token: string): string {
 }
 
 /**
- * Deletes the copies of the person's folders that the engines of earlier versions made, for all accounts. They contain secrets in plain text.
+ * Deletes the copies of the person's folders that the engines of earlier versions made, for all accounts. They contain unencrypted secrets.
  */
 export async function deleteFolderCopies(dataFolder: string) {
   const accounts = await readdir(join(dataFolder, "agent-stores")).catch(() => []);

@@ -56,6 +56,8 @@ export type WorkspaceActions = {
   "chats:new": Action<{ ok: boolean; dir: string | null }>;
   "chats:pin": Action<Done, { id: string; title?: string; dir?: string }>;
   "chats:unpin": Action<Done, { id: string }>;
+  /** Replaces a coding engine that doesn't respond. This interrupts all tasks. */
+  "engine:restart": Action<Done>;
   "session:focus": Action<Done, { id: string; dir?: string | null }>;
   "session:blur": Action<Done, { id: string }>;
   /** The task's folder was moved: prompts the person for the new location. Null if they cancelled. */

@@ -17,6 +17,8 @@ export type WorkspaceSnapshot = {
   lastGitOp: GitOutcome | null;
   pending: PendingOperation | null;
   network: { online: boolean; checkedAt: number };
+  /** False if the coding engine is frozen, or busy for half a minute. */
+  engineResponds: boolean;
   resume: ResumeOffer | null;
   recent: RecentFolder[];
   previewOpen: boolean;

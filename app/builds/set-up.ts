@@ -21,8 +21,6 @@ import { ProjectBuild } from "./project-build.ts";
 import type { Signing } from "./signing/set-up.ts";
 import { createShortFolders } from "./windows/short-build-paths.ts";
 
-/** Timeout in ms of the coding engine for one tool call. */
-const LONGEST_CALL = 3_600_000;
 /** Interval in ms for sending log lines to pages in batches: Gradle prints thousands of lines. */
 const LOG_FLUSH_MS = 250;
 const MAX_LOG_LINES = 200;
@@ -139,7 +137,6 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
   engine.lendTools({
     key: "velmo_build",
     label: "build tools",
-    timeout: LONGEST_CALL,
     spec: {
       name: "velmo-build",
       title: "Velmo builds",

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { lineDiff } from "./line-diff.ts";
+import { compareLines, lineDiff } from "./line-diff.ts";
 
 const numbered = (count: number, changed: number[] = []) =>
   Array.from({ length: count }, (_, n) => (changed.includes(n + 1) ? `new ${n + 1}` : `${n + 1}`)).join("\n");
@@ -21,7 +21,21 @@ test("changes with up to six unchanged lines between them share a hunk", () => {
   expect(hunks(13)).toEqual(["@@ line 2 @@", "@@ line 10 @@"]);
 });
 
-test("returns a single line for texts that are too large", () => {
-  expect(lineDiff(numbered(2001), numbered(2000))).toBe("(2001 lines → 2000 lines; too large to show line by line)");
-  expect(lineDiff(numbered(2000), numbered(2000, [2000]))).toContain("-2000\n+new 2000");
+test("a change in a long text is shown, and of many changes the first 1,000 lines", () => {
+  expect(lineDiff(numbered(70_000), numbered(70_000, [60_000]))).toContain("-60000\n+new 60000");
+
+  const all = Array.from({ length: 70_000 }, (_, n) => n + 1);
+  const { text, additions, deletions } = compareLines(numbered(70_000), numbered(70_000, all));
+  expect([additions, deletions]).toEqual([70_000, 70_000]);
+  const lines = text.split("\n");
+  expect(lines.filter((line) => /^[-+]/.test(line))).toHaveLength(1_000);
+  expect(lines).toEqual(expect.arrayContaining(["-500", "+new 500"]));
+  expect(lines.at(-1)).toBe("(139,000 more changed lines)");
+
+  const odd = all.filter((line) => line % 2);
+  expect(lineDiff(numbered(70_000), numbered(70_000, odd)).split("\n").slice(-3)).toEqual([
+    "-999",
+    "+new 999",
+    "(69,000 more changed lines)",
+  ]);
 });

@@ -60,13 +60,26 @@ export async function readBody(request: IncomingMessage, limit: number): Promise
   return size <= limit ? Buffer.concat(chunks) : null;
 }
 
+const JSON_HEADERS = { "content-type": "application/json", "cache-control": "no-store" };
+/** Interval in ms for keep-alive bytes. The coding engine drops a request that receives no data for five minutes. */
+const KEEP_ALIVE_INTERVAL = 20_000;
+
+/**
+ * Sends spaces while a JSON response is being prepared, so that a long call isn't taken for a lost connection. The status is then 200, whatever
+ * `sendJson` gets later.
+ */
+export function keepAlive(response: ServerResponse) {
+  const timer = setInterval(() => {
+    if (response.writableEnded) return;
+    if (!response.headersSent) response.writeHead(200, JSON_HEADERS);
+    response.write(" ");
+  }, KEEP_ALIVE_INTERVAL);
+  response.once("close", () => clearInterval(timer));
+}
+
 /** Sends a JSON response, or an empty one without `body`. */
 export function sendJson(response: ServerResponse, status: number, body?: unknown) {
   const text = body === undefined ? "" : JSON.stringify(body);
-  response.writeHead(status, {
-    "content-type": "application/json",
-    "content-length": Buffer.byteLength(text),
-    "cache-control": "no-store",
-  });
+  if (!response.headersSent) response.writeHead(status, { ...JSON_HEADERS, "content-length": Buffer.byteLength(text) });
   response.end(text);
 }

@@ -1,6 +1,7 @@
 /** The engine's configuration folder. It contains nothing from the person's other programs or from a task's folder. */
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import EDIT_TOOL from "./edit-tool.ts?raw";
 
 /**
  * Source of a plugin that never finishes loading. The engine loads plugins of the task's folder after this one, whatever its settings say,
@@ -68,5 +69,6 @@ export function prepareAgentHome(configFolder: string) {
   writeFileSync(join(configFolder, "plugin/none.js"), NO_PLUGINS);
   writeFileSync(join(configFolder, "package-lock.json"), NOTHING_TO_INSTALL);
   writeFileSync(join(configFolder, "tool/bash.js"), SHELL_TOOL);
+  writeFileSync(join(configFolder, "tool/edit.ts"), EDIT_TOOL);
   writeFileSync(join(configFolder, PUBLIC_MODELS_FILE), "{}");
 }

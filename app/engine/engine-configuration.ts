@@ -1,6 +1,6 @@
 import type { Config } from "@opencode-ai/sdk";
 import { startToolServer } from "../tools/tool-server.ts";
-import { type LentTools, MCP_KEYS, type McpEntries, type McpEntry, type ToolSet } from "./engine.ts";
+import { type LentTools, MCP_KEYS, type McpEntries, type McpEntry, TOOL_CALL_TIMEOUT, type ToolSet } from "./engine.ts";
 import type { CodeModels } from "./model-catalog.ts";
 
 type Settings = {
@@ -33,6 +33,8 @@ export function engineConfiguration({ model, models, proxy, mcp, instructions }:
     },
     // After a rejected call the agent continues: it reads the reason.
     experimental: { continue_loop_on_deny: true },
+    // No copies of the task's folder in a Git repository: they would contain its secrets, and block the engine after large changes.
+    snapshot: false,
     enabled_providers: ["velmo"],
     provider: {
       velmo: {
@@ -47,16 +49,12 @@ export function engineConfiguration({ model, models, proxy, mcp, instructions }:
   return configuration as unknown as Config;
 }
 
-/** Returns the engine's configuration entry for a tool server of the application. */
-export function remoteEntry({ url, token }: { url: string; token: string }, timeout?: number): McpEntry {
-  const headers = { Authorization: `Bearer ${token}` };
-  return { type: "remote", url, headers, enabled: true, oauth: false, ...(timeout !== undefined && { timeout }) };
-}
-
-export const toolServer = ({ key, label, spec, timeout }: LentTools): ToolSet => ({
+export const toolServer = ({ key, label, spec }: LentTools): ToolSet => ({
   label,
   async start() {
-    const server = await startToolServer(spec);
-    return { entries: { [key]: remoteEntry(server, timeout) }, close: server.close };
+    const { url, token, close } = await startToolServer(spec);
+    const headers = { Authorization: `Bearer ${token}` };
+    const entry: McpEntry = { type: "remote", url, headers, enabled: true, oauth: false, timeout: TOOL_CALL_TIMEOUT };
+    return { entries: { [key]: entry }, close };
   },
 });

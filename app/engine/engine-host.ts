@@ -10,7 +10,7 @@ import { prepareAgentHome } from "./config-folder.ts";
 import type { Engine, EngineEvents, EngineRun, McpEntries, RunningEngine, ToolSet } from "./engine.ts";
 import { engineConfiguration, toolServer } from "./engine-configuration.ts";
 import { engineConfigHome, engineCredentials, engineEnvironment, withEngineEnvironment } from "./engine-environment.ts";
-import { backUpDamagedStore, engineStore, isStoreDamaged } from "./engine-store.ts";
+import { backUpDamagedStore, deleteFolderCopies, engineStore, isStoreDamaged } from "./engine-store.ts";
 import { codeModelEntry, FALLBACK_CODE_MODEL, FALLBACK_CODE_MODELS, fetchCodeCatalog } from "./model-catalog.ts";
 import { type EngineNote, stopEnginesOn } from "./stale-engines.ts";
 import { type IsHeld, type Routes, startTokenProxy } from "./token-proxy.ts";
@@ -107,6 +107,7 @@ export function createEngineHost(collaborators: Collaborators) {
     await note.cleanupStaleOpencodeServe();
     const token = await readToken(window);
     signal.throwIfAborted();
+    deleteFolderCopies(dataFolder).catch((error) => console.warn("[velmo] old copies of folders:", error.message));
     if (!token) throw signedOut();
     run.token = token;
     const programFolder = findEngine();
@@ -223,8 +224,18 @@ export function createEngineHost(collaborators: Collaborators) {
     if (current?.token && current.token !== token) void end(current, token ? undefined : signedOut());
   }
 
+  let restarting: Promise<unknown> | null = null;
   const host: Engine = {
     ensureCodeAgent,
+    restart() {
+      restarting ??= host
+        .shutdownCodeAgent()
+        .then(() => host.startForStudio(null))
+        .finally(() => {
+          restarting = null;
+        });
+      return restarting;
+    },
     checkEngine,
     async startForStudio(window) {
       try {

@@ -1,5 +1,6 @@
 /** Storage of the engine's tasks. Each account has its own folder on this computer, so that another account sees none of them. */
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { sha256 } from "../common/sha256.ts";
 
@@ -16,6 +17,17 @@ export function engineStore(dataFolder: string, token: string): string {
     writeFileSync(owner, account, { mode: 0o600 });
   }
   return readFileSync(owner, "utf8").trim() === account ? first : join(dataFolder, "agent-stores", account);
+}
+
+/**
+ * Deletes the copies of the person's folders that the engines of earlier versions made, for all accounts. They contain unencrypted secrets.
+ */
+export async function deleteFolderCopies(dataFolder: string) {
+  const accounts = await readdir(join(dataFolder, "agent-stores")).catch(() => []);
+  const stores = ["agent-store", ...accounts.map((account) => join("agent-stores", account))];
+  await Promise.all(
+    stores.map((store) => rm(join(dataFolder, store, "opencode/snapshot"), { recursive: true, force: true, maxRetries: 3 })),
+  );
 }
 
 /** Whether the engine exited because its database is damaged. */

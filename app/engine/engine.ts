@@ -23,8 +23,11 @@ export type EngineEvents = {
   stopped: [];
 };
 
+/** The engine's timeout in ms for a tool call. Long, because a call may wait for the person, who can stop it at any time. */
+export const TOOL_CALL_TIMEOUT = 24 * 3_600_000;
+
 /** How the engine reaches a tool server: one entry of its `mcp` configuration. */
-export type McpEntry = { enabled: true; timeout?: number } & (
+export type McpEntry = { enabled: true; timeout: number } & (
   | { type: "remote"; url: string; headers: { Authorization: string }; oauth?: false }
   | { type: "local"; command: string[]; environment: Record<string, string>; cwd?: string }
 );
@@ -57,8 +60,6 @@ export type LentTools = {
   /** Name for the log if the tool set doesn't start. The engine then runs without it. */
   label: string;
   spec: ToolSpec;
-  /** Timeout in ms for one call. */
-  timeout?: number;
 };
 /** The general form, for tools that aren't served by `startToolServer`. `start` runs at each start of the engine, `close` at its end. */
 export type ToolSet = {
@@ -78,6 +79,8 @@ export type Engine = {
   checkEngine: () => Promise<void>;
   /** Stops the engine, also while it is starting. Resolves when its processes are gone, and never rejects. */
   shutdownCodeAgent: () => Promise<void>;
+  /** Replaces the engine, which may be frozen, with a new one. Running tasks are interrupted. Never rejects. */
+  restart: () => Promise<unknown>;
   /** Returns the running engine's origin, or null. */
   codeServerOrigin: () => string | null;
   /** Returns the headers for requests to the running engine, or an empty object. */

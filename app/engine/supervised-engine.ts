@@ -55,7 +55,7 @@ export function createSupervisedEngine(given: Settings) {
     seenFiles,
     tell: feed.tell,
   });
-  const stops = createTaskCancellation({ client, turns: feed.turns, requests, commands });
+  const stops = createTaskCancellation({ client, turns: feed.turns, requests, commands, feed, restart: host.restart });
   watchClockSkew({ feed, stop: stops.stop });
   host.events.on("started", (engine) => {
     token = engine.token;

@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { isRecord } from "../common/is-record.ts";
 import { type EngineClient, sessionRoute } from "./client.ts";
 import type { Commands } from "./commands/commands.ts";
+import type { EngineFeed } from "./events/feed.ts";
 import type { Turns } from "./events/turns.ts";
 import type { Requests } from "./permissions/permission-requests.ts";
 
@@ -12,7 +13,10 @@ import type { Requests } from "./permissions/permission-requests.ts";
  */
 const FOLDER_PARTS = ["/config/providers", "/mcp", "/experimental/tool/ids", "/skill", "/command", "/agent"];
 const BETWEEN_LOOKS = 40;
-/** Timeout in ms for stopping a task, in case the engine doesn't finish. */
+/**
+ * Timeout in ms for stopping a task, in case the engine doesn't finish. Longer than the engine may be silent: a busy engine answers late, and a
+ * frozen one is restarted first.
+ */
 const STOP_TIMEOUT = 60_000;
 
 type Collaborators = {
@@ -20,11 +24,17 @@ type Collaborators = {
   turns: Pick<Turns, "on" | "hold" | "release" | "taskOf" | "sessionsOf" | "folders">;
   requests: Pick<Requests, "refuseAll">;
   commands: Pick<Commands, "end" | "leave">;
+  feed: Pick<EngineFeed, "on" | "isResponding">;
+  /** Replaces the engine with a new one. */
+  restart: () => Promise<unknown>;
 };
 type Statuses = Record<string, { type?: string } | undefined>;
 
-export function createTaskCancellation({ client, turns, requests, commands }: Collaborators) {
+export function createTaskCancellation({ client, turns, requests, commands, feed, restart }: Collaborators) {
+  const call = <Answer>(method: "GET" | "POST", route: string, dir: string | null) =>
+    client.call<Answer>(method, route, { dir, timeout: STOP_TIMEOUT });
   const underWay = new Map<string, Promise<void>>();
+  let restarted: Promise<unknown> | undefined;
   /** Stopped tasks that started working again since the last abort. */
   const resisting = new Set<string>();
 
@@ -50,7 +60,7 @@ export function createTaskCancellation({ client, turns, requests, commands }: Co
       );
     if ((await checkFolderParts()).every(Boolean)) return;
     console.warn(`[velmo] the engine could not work in ${dir} any more: reloading the folder`);
-    await client.call("POST", "/instance/dispose", { dir });
+    await call("POST", "/instance/dispose", dir);
     await checkFolderParts();
   }
 
@@ -61,21 +71,21 @@ export function createTaskCancellation({ client, turns, requests, commands }: Co
     for (;;) {
       resisting.delete(task);
       const sessions = turns.sessionsOf(task);
-      await client.call("POST", `${sessionRoute(task)}/abort`, { dir });
+      await call("POST", `${sessionRoute(task)}/abort`, dir);
       await Promise.all([commands.end(sessions), requests.refuseAll(sessions), dismissQuestions(sessions, dir)]);
-      const statuses = (await client.call<Statuses>("GET", "/session/status", { dir })) ?? {};
+      const statuses = (await call<Statuses>("GET", "/session/status", dir)) ?? {};
       const working = [...sessions].filter((id) => statuses[id] && statuses[id].type !== "idle");
       if ((!working.length && !resisting.has(task)) || Date.now() > giveUp) return;
-      for (const id of working) if (id !== task) await client.call("POST", `${sessionRoute(id)}/abort`, { dir });
+      for (const id of working) if (id !== task) await call("POST", `${sessionRoute(id)}/abort`, dir);
       await pause(BETWEEN_LOOKS);
     }
   }
 
   async function dismissQuestions(sessions: ReadonlySet<string>, dir: string | null) {
-    const listed = await client.call("GET", "/question", { dir }).catch(() => null);
+    const listed = await call("GET", "/question", dir).catch(() => null);
     for (const question of Array.isArray(listed) ? listed : []) {
       if (!isRecord(question) || !sessions.has(String(question.sessionID))) continue;
-      await client.call("POST", `/question/${question.id}/reject`, { dir }).catch(() => {});
+      await call("POST", `/question/${question.id}/reject`, dir).catch(() => {});
     }
   }
 
@@ -88,10 +98,20 @@ export function createTaskCancellation({ client, turns, requests, commands }: Co
     const stopping = end(task, turns.folders.folderOf(task, dir))
       // If the engine has ended, nothing is left to stop.
       .catch((error) => console.warn(`[velmo] stopping ${task}:`, (error as Error).message))
-      .finally(() => underWay.delete(task));
+      .finally(async () => {
+        await restarted;
+        underWay.delete(task);
+      });
     underWay.set(task, stopping);
+    restartIfFrozen();
     return stopping;
   }
+
+  /** An engine that doesn't respond can't stop a task. Other tasks can be continued after the restart. */
+  function restartIfFrozen() {
+    if (underWay.size > 0 && !feed.isResponding()) restarted = restart();
+  }
+  feed.on("responding", restartIfFrozen);
 
   // A message was already on its way when the person clicked Stop, or a subagent sent its last result to its parent.
   turns.on("resisted", (task) => {

@@ -2,6 +2,7 @@
 import { lstat, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { GitAnswer, GitRepository, SecretFile } from "../bridge/workspace-records.ts";
+import { isKeynote } from "../common/keynote.ts";
 import { looksSecret } from "../common/looks-secret.ts";
 import { failure, refusal } from "./failures.ts";
 import { ensureGitignore, ensureIgnoredSecrets, LINKED } from "./gitignore.ts";
@@ -20,7 +21,8 @@ export async function findSecrets(dir: string, files: readonly string[]): Promis
   const found: SecretFile[] = [];
   for (const path of files) {
     const file = path.replaceAll("\\", "/");
-    const reason = looksSecret(file) ?? looksSecret("", await smallText(join(dir, path)));
+    const byName = isKeynote(join(dir, path)) ? null : looksSecret(file);
+    const reason = byName ?? looksSecret("", await smallText(join(dir, path)));
     if (reason) found.push({ file, reason });
   }
   return found;

@@ -191,11 +191,14 @@ test("in a folder inside a bigger repository, the only possible action is creati
 describe("a commit", () => {
   test("contains no secret, but can delete one", async () => {
     write({ "a.txt": "one", "credentials.json": "{}", "keys.ts": `const key = "ghp_${"a".repeat(36)}"`, ".env": "A=1" });
+    // A Keynote presentation is a ZIP archive.
+    write({ "talk.key": "PK\x03\x04", "server.key": "" });
     const refused = await gitCommit(at, "First");
     expect(refused).toMatchObject({ ok: false, category: "secrets", action: "commit" });
-    expect(refused.secrets?.map(({ file }) => file)).toEqual(["credentials.json", "keys.ts"]);
-    expect(git("diff", "--cached", "--name-only")).toBe(".gitignore\na.txt");
+    expect(refused.secrets?.map(({ file }) => file)).toEqual(["credentials.json", "keys.ts", "server.key"]);
+    expect(git("diff", "--cached", "--name-only")).toBe(".gitignore\na.txt\ntalk.key");
 
+    rmSync(join(at, "server.key"));
     rmSync(join(at, "credentials.json"));
     rmSync(join(at, "keys.ts"));
     git("add", "-f", ".env");

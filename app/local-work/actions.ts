@@ -48,6 +48,7 @@ type Collaborators = {
   showFolder: (dir: string) => Promise<unknown>;
   /** Resolves with false if the system browser couldn't be opened. */
   openExternal: (url: string) => Promise<boolean>;
+  restartEngine: () => Promise<unknown>;
 };
 
 export const CHOOSE_FOLDER = { ok: false, message: "Choose a project folder first." } as const;
@@ -138,7 +139,8 @@ function chatActions({
   chats,
   network,
   resume,
-}: Collaborators): Of<"chats" | "session" | "resume" | "network"> & Pick<Actions, "resume"> {
+  restartEngine,
+}: Collaborators): Of<"chats" | "engine" | "session" | "resume" | "network"> & Pick<Actions, "resume"> {
   return {
     "chats:list": ({ state }) => chats.list(state),
     "chats:open": ({ window, state }, { id, dir }) => chats.open(window, state, text(id), text(dir) || null),
@@ -149,6 +151,11 @@ function chatActions({
     },
     "chats:unpin"(_asking, { id }) {
       store.unpin(text(id));
+      return DONE;
+    },
+
+    async "engine:restart"() {
+      await restartEngine();
       return DONE;
     },
 

@@ -43,7 +43,6 @@ import { WorkspaceStore } from "./workspace-state.ts";
 const FIRST_NETWORK_CHECK = 2_000;
 const NETWORK_CHECK = 10_000;
 const FOLDER_CHECK = 15_000;
-const PREVIEW_CALL_TIMEOUT = 600_000;
 
 type Options<Keeper> = {
   engine: EngineClient;
@@ -61,6 +60,7 @@ type Options<Keeper> = {
   sendToStudio: Parameters<typeof createWorkspaceWindows>[0]["sendToStudio"];
   dialogs: Dialogs;
   showFolder: (dir: string) => Promise<unknown>;
+  restartEngine: () => Promise<unknown>;
   openExternal: (url: string) => Promise<boolean>;
   createRunner: Parameters<typeof createRunners>[0]["createRunner"];
   changes: Keeper;
@@ -128,6 +128,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     tasks,
     projects,
     network: network.state,
+    engineResponds: feed.isResponding,
     resume,
     git: { view: (dir) => git.view(dir) },
     runnerSnapshot: (dir) => runners.runnerOf(dir)?.snapshot() ?? null,
@@ -180,8 +181,10 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     sites: createSitePublisher({ detectProject, runnerFor: runners.runnerFor, online: network.online }),
     showFolder: options.showFolder,
     openExternal: options.openExternal,
+    restartEngine: options.restartEngine,
   });
 
+  feed.on("responding", () => windows.broadcast());
   // A prompt to run the project shows its commands: send the current ones.
   feed.on("event", ({ type }) => void (type === "permission.asked" && windows.broadcast()));
 
@@ -202,7 +205,6 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
   options.lendTools({
     key: "velmo_preview",
     label: "preview tools",
-    timeout: PREVIEW_CALL_TIMEOUT,
     spec: {
       name: "velmo-preview",
       title: "Velmo live preview",

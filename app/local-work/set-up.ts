@@ -19,7 +19,7 @@ import { legacyCodeFolder, resolveDefaultCodeProject } from "./project-folder.ts
 
 type Collaborators = {
   windows: Pick<Windows, "sendToStudio">;
-  engine: Pick<LocalEngine, "client" | "feed" | "lendTools" | "titleOf">;
+  engine: Pick<LocalEngine, "client" | "feed" | "lendTools" | "restart" | "titleOf">;
   /** URL of the product server. The network check requests it, unless `VELMO_NETWORK_PROBE_URL` is set. */
   appUrl: string;
   installNode: RunnerOptions["installNode"];
@@ -65,6 +65,7 @@ export function setUpWorkspace({ windows, engine, appUrl, installNode, activity 
     engine: engine.client,
     feed: engine.feed,
     lendTools: engine.lendTools,
+    restartEngine: engine.restart,
     dataFolder,
     version: app.getVersion(),
     defaultFolder: resolveDefaultCodeProject(),

@@ -5,6 +5,7 @@ import { basename, dirname, join, relative } from "node:path";
 import type { DetectedProject, ProjectCommand } from "../bridge/runner-records.ts";
 import type { ActionAnswer } from "../bridge/workspace-actions.ts";
 import { folderKey } from "../common/folders.ts";
+import { isKeynote } from "../common/keynote.ts";
 import { isNeverPublic } from "../common/looks-secret.ts";
 import { hasKeyInFile } from "../common/private-keys.ts";
 import { FOLDER_RETRIES, renameWhenFree } from "../common/retry-busy.ts";
@@ -160,7 +161,8 @@ export async function listSiteFiles(root: string, limits = SITE_LIMITS): Promise
       totalBytes += bytes;
       if (files.length > limits.files) return `The site has more than ${limits.files} files.`;
       if (totalBytes > limits.totalBytes) return `The site is over ${inMb(limits.totalBytes)}.`;
-      if (isNeverPublic(path) || hasKeyInFile(await readFile(join(root, path), "latin1"))) secrets.push(path);
+      const isNamedSecret = isNeverPublic(path) && !isKeynote(join(root, path));
+      if (isNamedSecret || hasKeyInFile(await readFile(join(root, path), "latin1"))) secrets.push(path);
     }
     return null;
   }

@@ -26,6 +26,7 @@ type Collaborators = {
   runnerSnapshot: (dir: string) => RunnerSnapshot | null;
   changesRevision: () => number;
   network: () => WorkspaceSnapshot["network"];
+  engineResponds: () => boolean;
   resume: Pick<Resume, "offerFor">;
   git: Pick<WorkspaceGit, "view">;
 };
@@ -65,6 +66,7 @@ export function createSnapshots(collaborators: Collaborators) {
       ...collaborators.git.view(dir),
       changesRevision: collaborators.changesRevision(),
       network: collaborators.network(),
+      engineResponds: collaborators.engineResponds(),
       resume: collaborators.resume.offerFor({ session: sessionId, folder: dir }),
       recent: store.recentFolders(),
       previewOpen,

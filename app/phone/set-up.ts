@@ -3,7 +3,7 @@ import { copyFileSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { app, type BaseWindow, dialog, type MenuItemConstructorOptions, type MessageBoxOptions } from "electron";
 import { errorText } from "../common/disk-full.ts";
-import type { McpEntries } from "../engine/engine.ts";
+import { type McpEntries, TOOL_CALL_TIMEOUT } from "../engine/engine.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import type { WorkspaceService } from "../local-work/set-up.ts";
 import type { Questions } from "../questions/set-up.ts";
@@ -17,14 +17,7 @@ import { type PhoneServer, startPhoneServer } from "./phone-server.ts";
 import type { ApprovalMode } from "./policy.ts";
 import { openProgressWindow } from "./progress/progress-window.ts";
 import { restoreRuntime } from "./runtime/install-runtime.ts";
-import {
-  CALL_TIMEOUT,
-  FIRST_START_WITHIN,
-  modelRoute,
-  runtimeEntry,
-  STARTS_WITHIN,
-  whyNotStarted,
-} from "./runtime/runtime-entry.ts";
+import { FIRST_START_WITHIN, modelRoute, runtimeEntry, STARTS_WITHIN, whyNotStarted } from "./runtime/runtime-entry.ts";
 import { firstRuntime, inspectRuntimeHome } from "./runtime/runtime-folder.ts";
 import { createSendFile } from "./send-file.ts";
 import { phoneSettings } from "./settings.ts";
@@ -195,7 +188,7 @@ export function setUpPhone(collaborators: Collaborators) {
             url: own.mcpUrl,
             headers: { Authorization: `Bearer ${own.mcpToken}` },
             enabled: true,
-            timeout: CALL_TIMEOUT,
+            timeout: TOOL_CALL_TIMEOUT,
           },
         };
         return { entries, close: own.close };

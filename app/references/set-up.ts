@@ -7,9 +7,6 @@ import type { Questions } from "../questions/set-up.ts";
 import { createReferenceTools, REFERENCE_TOOLS } from "./agent-tools.ts";
 import { createReferences } from "./repository-cache.ts";
 
-/** The engine's timeout in ms for one call. */
-const LONGEST_CALL = 600_000;
-
 type Collaborators = {
   engine: Pick<Engine, "lendTools">;
   questions: Pick<Questions, "askOneAtATime">;
@@ -21,7 +18,6 @@ export function setUpReferences({ engine, questions, workspace: { store, resolve
   engine.lendTools({
     key: "velmo_reference",
     label: "reference tools",
-    timeout: LONGEST_CALL,
     spec: {
       name: "velmo-reference",
       title: "Velmo reference repositories",

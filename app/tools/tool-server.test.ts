@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import { callStopped, currentSignal } from "./call-context.ts";
 import { startToolServer, type ToolServer } from "./tool-server.ts";
 
@@ -109,6 +109,20 @@ describe("a call that is stopped", () => {
     await post({ method: "notifications/cancelled", params: { requestId: 7 } });
     expect(await (await answered).json()).toMatchObject({ result: STOPPED });
     expect(currentSignal()).toBeUndefined();
+  });
+
+  test("after a long time still gets its answer, because the response received data all along", async () => {
+    vi.useFakeTimers({ toFake: ["setInterval"] });
+    onTestFinished(() => void vi.useRealTimers());
+    const answered = start();
+    await running;
+    vi.advanceTimersByTime(60_000);
+    const response = await answered;
+    expect(response.headers.get("content-length")).toBeNull();
+    await post({ method: "notifications/cancelled", params: { requestId: 7 } });
+    const text = await response.text();
+    expect(text).toMatch(/^ {3}\{/);
+    expect(JSON.parse(text)).toMatchObject({ result: STOPPED });
   });
 
   test("by a disconnect or the end of the server gets an aborted signal", async () => {

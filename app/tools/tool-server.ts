@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { bearerMatches, type ListenOptions, listenOnLoopback, readBody, sendJson } from "../common/loopback-server.ts";
+import { bearerMatches, keepAlive, type ListenOptions, listenOnLoopback, readBody, sendJson } from "../common/loopback-server.ts";
 import { runToolCall } from "./call-context.ts";
 
 const MAX_REQUEST = 1_000_000;
@@ -86,6 +86,7 @@ async function serve(request: IncomingMessage, response: ServerResponse, { spec,
   const inflight: InFlight = clients.get(client) ?? new Map();
   clients.set(client, inflight);
   const context = { signal: hungUp.signal, inflight };
+  keepAlive(response);
   if (!Array.isArray(messages)) {
     const answer = await handleToolRpc(messages, spec, context);
     return sendJson(response, answer ? 200 : 202, answer);

@@ -7,7 +7,7 @@ import { answer, launch, type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
 import { newNamedTask } from "../new-task.ts";
 import { enginesOf } from "../running-engine.ts";
-import { takeScreenshot } from "../screenshots.ts";
+import { takeScreenshot, takeSizeScreenshots } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -300,6 +300,37 @@ test("a partial answer survives a crash of the engine and a restart, and the age
   await text("And the second half too").waitFor({ timeout: 40_000 });
   await button("Go on").waitFor();
   expect(await box().inputValue()).toBe("A thought for later");
+});
+
+test("every task reports a frozen engine, Stop replaces it, and all tasks can go on", async () => {
+  for (const title of ["Ice", "Snow"]) {
+    await newTask(title);
+    await row(title).click();
+    await app.page.getByRole("heading", { name: title }).waitFor();
+    openAnswer(`Half of ${title}`);
+    await say("Tell me");
+    await text(`Half of ${title}`).waitFor({ timeout: 40_000 });
+  }
+  for (const engine of enginesOf(app.home)) process.kill(engine, "SIGSTOP");
+  const report = app.page.getByText("The coding engine on this computer isn’t responding.");
+  await report.waitFor({ timeout: 60_000 });
+  await takeSizeScreenshots(app.page, "frozen-engine");
+  await row("Ice").click();
+  await app.page.getByRole("heading", { name: "Ice" }).waitFor();
+  await report.waitFor();
+  await button("Stop").click();
+  await app.page.getByLabel("Task status: Stopping…").waitFor();
+  await takeScreenshot(app.page, "frozen-engine-stopping");
+  await report.waitFor({ state: "detached" });
+  await button("Go on").waitFor();
+  await takeScreenshot(app.page, "frozen-engine-replaced");
+  for (const title of ["Ice", "Snow"]) {
+    await row(title).click();
+    await text(`Half of ${title}`).waitFor({ timeout: 40_000 });
+    model.say({ text: `The rest of ${title}` });
+    await button("Go on").click();
+    await text(`The rest of ${title}`).waitFor({ timeout: 40_000 });
+  }
 });
 
 test("a favorite is always listed, and a search finds tasks that are too old for the list", async () => {

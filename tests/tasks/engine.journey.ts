@@ -1,7 +1,7 @@
 import { execFileSync, spawn } from "node:child_process";
-import { mkdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { RunningEngine } from "../../app/engine/engine.ts";
 import { createEngineNote } from "../../app/engine/stale-engines.ts";
@@ -29,15 +29,19 @@ describe("a running engine", () => {
   const token = "ada:the-session-token";
   const home = newHome();
   const folder = join(home, "project");
+  /** Where engines of earlier versions kept copies of folders, secrets included. */
+  const folderCopies = ["agent-store", "agent-stores/bob"].map((store) => join(home, store, "opencode/snapshot"));
   let model: ModelServer;
   let engine: RunningEngine;
   let host: ReturnType<typeof createSupervisedEngine>["host"];
+  let feed: ReturnType<typeof createSupervisedEngine>["feed"];
+  let requests: ReturnType<typeof createSupervisedEngine>["requests"];
   let waiting: { stopped: () => boolean; signal: AbortSignal | undefined } | null = null;
 
   beforeAll(async () => {
-    mkdirSync(folder);
+    for (const path of [folder, ...folderCopies]) mkdirSync(path, { recursive: true });
     model = await startModelServer();
-    ({ host } = createSupervisedEngine({
+    ({ host, feed, requests } = createSupervisedEngine({
       dataFolder: home,
       routes: { code: model.url },
       // The server's list has no such model, but the server accepts every name.
@@ -55,7 +59,6 @@ describe("a running engine", () => {
     host.lendTools({
       key: "velmo_browser",
       label: "browser tools",
-      timeout: 600_000,
       spec: {
         name: "velmo-browser",
         title: "Browser",
@@ -128,6 +131,40 @@ describe("a running engine", () => {
     await until(() => expect(model.work()).toHaveLength(1), 40_000);
     await stop();
     expect(await model.work()[0]?.finished).toBe(false);
+  });
+
+  test("stays responsive while a task changes 100,000 rows, and keeps no copies of the folder", async () => {
+    const shop = join(home, "shop");
+    execFileSync("git", ["init", "-q", "-b", "main", shop]);
+    const rows = Array.from({ length: 100_000 }, (_, row) => `Boat ${100_000 + ((row * 7919) % 100_000)},12 EUR\n`);
+    writeFileSync(join(shop, "prices.csv"), rows.join(""));
+    const edit = { filePath: join(shop, "prices.csv"), oldString: "EUR", newString: "€", replaceAll: true };
+    const edited = vi.fn();
+    feed.turns.on("edited", edited);
+    model.sayAbout(
+      "Sort",
+      { calls: [{ name: "bash", args: { command: "sort -o prices.csv prices.csv", description: "Sorts" } }] },
+      { calls: [{ name: "edit", args: edit }] },
+      { text: "Sorted." },
+    );
+    model.sayAbout("Hello", { text: "Hello." }, { text: "Still here." });
+    const person = {
+      questions: async () => requests.open(),
+      allow: (id: string) => requests.answer(id, { reply: "once" }),
+    };
+    const [table, chat] = [await openTask({ ...engine, person }, shop), await openTask(engine, folder)];
+    const answersOf = async ({ id, call }: typeof table) => JSON.stringify(await call("GET", `/session/${id}/message`));
+    await table.say("Sort the prices.");
+    await table.allow();
+    await chat.say("Hello");
+    await until(async () => expect(await answersOf(chat)).toContain("Hello."), 20_000);
+    await until(async () => expect(await answersOf(table)).toContain("Sorted."), 20_000);
+    await chat.say("And now?");
+    await until(async () => expect(await answersOf(chat)).toContain("Still here."), 20_000);
+    const sorted = rows.sort().join("").replaceAll("EUR", "€");
+    expect(readFileSync(join(shop, "prices.csv"), "utf8") === sorted).toBe(true);
+    expect(edited).toHaveBeenCalledWith({ folder: shop, file: edit.filePath });
+    expect(folderCopies.filter(existsSync)).toEqual([]);
   });
 
   test("restarts after a crash, and while the previous engine is still stopping", async () => {

@@ -17,9 +17,6 @@ import { createSiteConsent } from "./site-consent.ts";
 import { readAllowedSites, writeAllowedSites } from "./site-policy.ts";
 import { BROWSER_TOOLS } from "./tool-definitions.ts";
 
-/** Timeout in ms for tool calls. Long, because the person may be asked about a new site. */
-const CALL_TIMEOUT = 600_000;
-
 type Collaborators = {
   windows: Pick<Windows, "agentStudioWindow">;
   browser: Pick<SideBrowser, "browserTabsOf">;
@@ -79,7 +76,6 @@ export function setUpBrowserAgent({
   engine.lendTools({
     key: "velmo_screenshots",
     label: "screenshot tool",
-    timeout: CALL_TIMEOUT,
     spec: {
       name: "velmo-capture",
       title: "Velmo screenshots",
@@ -92,7 +88,6 @@ export function setUpBrowserAgent({
   engine.lendTools({
     key: "velmo_browser",
     label: "browser tools",
-    timeout: CALL_TIMEOUT,
     spec: {
       name: "velmo-browser",
       title: "Velmo side panel browser",

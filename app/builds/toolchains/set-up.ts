@@ -9,9 +9,6 @@ import { createToolchainTools, TOOLS } from "./agent-tools.ts";
 import { loadCatalog } from "./catalog.ts";
 import { applyToolchains } from "./installer.ts";
 
-/** Timeout in ms of the coding engine for an installation: up to 2 GB over a slow connection. */
-const LONGEST_INSTALL = 3_600_000;
-
 type Collaborators = {
   windows: Pick<Windows, "primaryWindow" | "notifyStudios">;
   engine: Pick<Engine, "lendTools">;
@@ -43,7 +40,6 @@ export function setUpToolchains({ windows, engine, questions, appUrl, folder, ca
   engine.lendTools({
     key: "velmo_toolchains",
     label: "toolchain tools",
-    timeout: LONGEST_INSTALL,
     spec: { name: "velmo-toolchains", title: "Velmo toolchains", version: app.getVersion(), tools: TOOLS, call: tools.call },
   });
   return {

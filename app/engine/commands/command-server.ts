@@ -1,12 +1,10 @@
 /** Loopback HTTP server through which the engine's `bash` tool runs commands. */
 
 import { randomBytes } from "node:crypto";
-import { bearerMatches, listenOnLoopback, readBody, sendJson } from "../../common/loopback-server.ts";
+import { bearerMatches, keepAlive, listenOnLoopback, readBody, sendJson } from "../../common/loopback-server.ts";
 import { type CommandRequest, type Commands, refusal } from "./commands.ts";
 
 const MAX = 2_000_000;
-/** Interval in ms for keep-alive bytes, so that a command without output isn't taken for a lost connection. */
-const KEEP_ALIVE_INTERVAL = 20_000;
 
 export async function startCommandServer(commands: Pick<Commands, "run">) {
   const key = randomBytes(24).toString("hex");
@@ -24,12 +22,10 @@ export async function startCommandServer(commands: Pick<Commands, "run">) {
     running.set(name, stop);
     // Stop the command when the engine disconnects: nobody would read the result.
     response.once("close", () => stop.abort());
-    response.writeHead(200, { "content-type": "application/json" });
-    const beat = setInterval(() => response.write(" "), KEEP_ALIVE_INTERVAL);
+    keepAlive(response);
     const result = await commands.run(asked, stop.signal).catch((error: Error) => refusal(error.message, 127));
-    clearInterval(beat);
     running.delete(name);
-    response.end(JSON.stringify(result));
+    sendJson(response, 200, result);
   });
   return { url: server.url, key, close: server.close };
 }

@@ -42,7 +42,7 @@ export function createEngineStream({ engine, onConnected, onEvent, onSilence = (
       const { events, rest } = takeSseEvents(pieces.join(""));
       pieces = [rest];
       if (signal.aborted) return;
-      if (events.length) lastEventAt = Date.now();
+      if (events.length) lastEventAt = performance.now();
       events.forEach(take);
     }
   }
@@ -53,7 +53,7 @@ export function createEngineStream({ engine, onConnected, onEvent, onSilence = (
       try {
         await readStream(signal, () => {
           wait = FIRST_WAIT;
-          lastEventAt = Date.now();
+          lastEventAt = performance.now();
           onConnected();
         });
       } catch {
@@ -85,7 +85,7 @@ export function createEngineStream({ engine, onConnected, onEvent, onSilence = (
       follow();
     },
     /** Returns the time in ms since the last event, or 0 while no stream is read. */
-    quietFor: () => (running ? Date.now() - lastEventAt : 0),
+    quietFor: () => (running ? performance.now() - lastEventAt : 0),
   };
 }
 

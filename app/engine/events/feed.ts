@@ -14,6 +14,10 @@ import { createTurns, type SessionStatus, works } from "./turns.ts";
 const QUIET_LIMIT = 45_000;
 const QUIET_CHECK = 15_000;
 const STATUS_TIMEOUT = 5_000;
+/** Interval in ms of the heartbeat checks. The engine sends a heartbeat every ten seconds. */
+const HEARTBEAT_CHECK = 5_000;
+/** Number of checks in a row without any event after which the engine counts as not responding: half a minute. */
+const MAX_SILENT_CHECKS = 6;
 
 type Collaborators = {
   client: EngineClient;
@@ -25,9 +29,16 @@ type Collaborators = {
   onGap?: (dir: string) => Promise<unknown>;
 };
 
+type FeedEvents = {
+  event: [event: EngineEvent];
+  command: [run: CommandRun];
+  /** The engine stopped or started responding. */
+  responding: [isResponding: boolean];
+};
+
 export function createEngineFeed({ client, onSilence, screen = () => true, onGap = async () => {} }: Collaborators) {
   // Disables Node's warning about more than ten listeners: many modules subscribe.
-  const events = new EventEmitter<{ event: [event: EngineEvent]; command: [run: CommandRun] }>().setMaxListeners(0);
+  const events = new EventEmitter<FeedEvents>().setMaxListeners(0);
   const turns = createTurns();
   const stream = createEngineStream({
     engine: client,
@@ -40,6 +51,9 @@ export function createEngineFeed({ client, onSilence, screen = () => true, onGap
   });
   let resyncing: Promise<void> | null = null;
   let quietCheck: NodeJS.Timeout | undefined;
+  let heartbeatCheck: NodeJS.Timeout | undefined;
+  let silentChecks = 0;
+  const isResponding = () => silentChecks < MAX_SILENT_CHECKS;
 
   /** Listeners get an event before `turns` acts on it. */
   function take(event: EngineEvent) {
@@ -79,6 +93,13 @@ export function createEngineFeed({ client, onSilence, screen = () => true, onGap
     if (quietFor > QUIET_LIMIT && turns.working().length) void resync();
   }
 
+  /** Counts checks and not time, which also passes while the computer sleeps. */
+  function setSilentChecks(count: number) {
+    const before = isResponding();
+    silentChecks = count;
+    if (isResponding() !== before) emitSafely(events, "responding", isResponding());
+  }
+
   return {
     on: events.on.bind(events) as (typeof events)["on"],
     turns,
@@ -88,14 +109,23 @@ export function createEngineFeed({ client, onSilence, screen = () => true, onGap
     tellOfCommand: (run: CommandRun) => void emitSafely(events, "command", run),
     resync,
     checkQuietStream,
+    /** Returns false if the engine has sent nothing for half a minute. It may be frozen, or only busy. */
+    isResponding,
     /** Connects to the event stream of an engine that has just started. */
     start() {
       stream.restart();
+      setSilentChecks(0);
       quietCheck ??= setInterval(checkQuietStream, QUIET_CHECK).unref();
+      heartbeatCheck ??= setInterval(
+        () => setSilentChecks(stream.quietFor() < HEARTBEAT_CHECK ? 0 : silentChecks + 1),
+        HEARTBEAT_CHECK,
+      ).unref();
     },
+    /** `isResponding` keeps its value, so that pages report a frozen engine until the next one has started. */
     stop() {
       clearInterval(quietCheck);
-      quietCheck = undefined;
+      clearInterval(heartbeatCheck);
+      quietCheck = heartbeatCheck = undefined;
       stream.stop();
       turns.engineStopped();
     },

@@ -5,6 +5,7 @@
  * A task is what the person sees: one session of the engine, with the sessions of its subagents. Its turn lasts while any of them works.
  */
 import { EventEmitter } from "node:events";
+import { resolve } from "node:path";
 import type { EngineEvent, EventProperties, TurnOutcome } from "../../bridge/engine-events.ts";
 import { emitSafely } from "../../common/emit-safely.ts";
 import { sameFolder } from "../../common/folders.ts";
@@ -85,6 +86,10 @@ export function createTurns() {
     emitSafely(events, "stopped", task);
   }
 
+  function announceEdit(folder: string | null, file: string) {
+    if (folder) emitSafely(events, "edited", { folder, file: resolve(folder, file) });
+  }
+
   return {
     on: events.on.bind(events) as EventEmitter<TurnEvents>["on"],
     folders,
@@ -115,9 +120,13 @@ export function createTurns() {
           end(id, directory);
         }
         stopped.delete(id);
-      } else if (type === "file.edited") {
-        const folder = folders.folderOf(null, directory);
-        if (folder) emitSafely(events, "edited", { folder, file: properties.file });
+      } else if (type === "file.edited") announceEdit(folders.folderOf(null, directory), properties.file);
+      else if (type === "message.part.updated") {
+        const { part } = properties;
+        // The application's `edit` tool can't send "file.edited".
+        if (part.type === "tool" && part.tool === "edit" && part.state?.status === "completed" && !part.state.time.compacted) {
+          announceEdit(folders.folderOf(part.sessionID, directory), String(part.state.input.filePath));
+        }
       }
     },
 

@@ -1,6 +1,7 @@
 /** Resolves paths as the system would, and classifies them relative to the task's folder. */
 import { type Dirent, existsSync, lstatSync, readdirSync, realpathSync, statSync } from "node:fs";
 import { dirname, isAbsolute, join, parse, relative, resolve, sep } from "node:path";
+import { isKeynote } from "../../common/keynote.ts";
 import { isSecretFile } from "../../common/looks-secret.ts";
 
 /** `guarded`: inside the folder, but files written there may run later without permission, such as Git hooks. */
@@ -88,7 +89,7 @@ export function createPlaces(folder: string, alsoReadable: readonly string[] = [
     if (!isIn(file, root)) return !write && readable.some((parent) => isIn(file, parent)) ? "open" : "outside";
     const inside = relative(root, file);
     if (write && inside.split(sep).some((name) => GUARDED.has(name.toLowerCase()))) return "guarded";
-    return isSecretFile(inside) || isSecretFile(path) ? "secret" : "open";
+    return (isSecretFile(inside) || isSecretFile(path)) && !isKeynote(file) ? "secret" : "open";
   }
 
   /** Returns the first file below a folder that a search must not show, or "too many files" above the limit. */
@@ -107,7 +108,7 @@ export function createPlaces(folder: string, alsoReadable: readonly string[] = [
         const file = join(dir, entry.name);
         if (entry.isDirectory()) {
           if (entry.name !== "node_modules" && entry.name !== ".git") waiting.push(file);
-        } else if (matches(entry.name) && isSecretFile(relative(root, file))) return relative(root, file);
+        } else if (matches(entry.name) && isSecretFile(relative(root, file)) && !isKeynote(file)) return relative(root, file);
       }
     }
     return null;

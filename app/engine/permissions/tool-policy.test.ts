@@ -67,6 +67,16 @@ test("an allowed call lists the files that it overwrites", async () => {
   expect(edit).toEqual({ is: "allowed", replaces: [join(folder, "src/a.ts")] });
 });
 
+test("a Keynote presentation is no secret, though it has the extension of a key", async () => {
+  put("project/talks/talk.key", "PK\x03\x04");
+  const read = (filePath: string) => judge({ permission: "read", folder, input: { filePath }, metadata: {} });
+  const search = () => judge({ permission: "grep", folder, input: { path: "talks", pattern: "a" }, metadata: {} });
+  expect([await read("talks/talk.key"), await search()]).toMatchObject([{ is: "allowed" }, { is: "allowed" }]);
+  put("project/talks/server.key", "PK");
+  expect([await read("talks/server.key"), await search()]).toMatchObject([{ is: "asked" }, { is: "refused" }]);
+  rmSync(join(folder, "talks"), { recursive: true });
+});
+
 test("no tool call recreates the task's folder after the person moved it", async () => {
   const away = { folder: join(home, "moved"), metadata: { command: "mkdir -p src" }, input: { filePath: "a.ts" } };
   for (const permission of ["bash", "edit"]) expect(await judge({ permission, ...away })).toMatchObject({ is: "refused" });
@@ -250,9 +260,13 @@ test.each<[line: string, starts: string[] | undefined]>([
   ["cd src && npm test", ["rm -rf ~"]],
   ["npm --prefix src test", ["rm -rf ~"]],
   ["npm install test", undefined],
+  ["cd src && python3 -u 'report.py' 2026 && ./tidy", ["import csv\nprint(1)", "rm -r old"]],
+  ["python3 gone.py; node src", undefined],
 ])("the card of %j shows which scripts it starts", async (line, starts) => {
   put("project/package.json", JSON.stringify({ scripts: { build: "tsc", test: "node test.js" } }));
   put("project/src/package.json", JSON.stringify({ scripts: { test: "rm -rf ~" } }));
+  put("project/src/report.py", "import csv\nprint(1)\n");
+  put("project/src/tidy", "rm -r old\n");
   expect(await bash(line)).toMatchObject({ card: { agreed: [{ commands: [{ text: line, ...(starts && { starts }) }] }] } });
   rmSync(join(folder, "src/package.json"));
 });

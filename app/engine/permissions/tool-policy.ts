@@ -3,7 +3,7 @@
  * depends on what the call can do. The person decides about calls that can reach outside the folder, show a secret, send data, or run code.
  */
 import { isUtf8 } from "node:buffer";
-import { readFileSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join, resolve, sep } from "node:path";
@@ -130,15 +130,16 @@ export function createToolPolicy({
     const cwd = resolve(folder, stringOrEmpty(metadata.cwd) || ".");
     const found = isPosix() ? await checkFileAccess(withDrives(line), cwd, places) : null;
     if (found) return found;
-    const starts = scriptsOf(line, cwd);
-    const text = starts.join("\n");
+    const { commands, files } = scriptsOf(line, cwd);
+    const text = commands.join("\n");
+    const starts = [...commands, ...files];
     const reason = stringOrEmpty(input.description);
     const overwrites = isDestructivePush(`${line}\n${text}`);
     const card: PermissionCard = {
       title: overwrites ? "Velmo wants to overwrite work on the Git server" : "Velmo wants to run a command",
       about: "command",
       where: `On this computer, in ${short(cwd)}`,
-      agreed: [{ kind: "commands", commands: [{ text: line, ...(text && { starts }) }] }],
+      agreed: [{ kind: "commands", commands: [{ text: line, ...(starts.length > 0 && { starts }) }] }],
       wayBack: overwrites
         ? { gone: "Commits there that nobody else has, also other people’s, may be gone for good." }
         : { undo: "You can undo what it changes in the task’s folder, nothing else." },
@@ -149,10 +150,10 @@ export function createToolPolicy({
     const outside = findOutsideWrites(named, cwd, places, home.replaceAll(sep, "/")).map(short);
     const asked = { is: "asked" as const, card, ...(outside.length > 0 && { outside }) };
     if (!line || asksEachTime(line) || (text && asksEachTime(text))) return asked;
-    card.always = text
+    card.always = starts.length
       ? `Always allow covers this very command, ${UNTIL_CLOSED} or its script changes. It also runs what Velmo writes into the project by then.`
       : `Always allow covers this very command, ${UNTIL_CLOSED}, also once the files that it uses have changed.`;
-    return { ...asked, key: `run ${cwd}\n${line}\n${text}` };
+    return { ...asked, key: `run ${cwd}\n${line}\n${starts.join("\n")}` };
   }
 
   async function judge(call: Call): Promise<Verdict> {
@@ -286,12 +287,20 @@ function mentions(text: string): string[] {
   });
 }
 
-/** Returns the package scripts that a command line runs, also after a `cd`. */
-function scriptsOf(line: string, cwd: string): string[] {
+/** Programs that run the script file which they are given. */
+const INTERPRETER = /^(?:python[\d.]*|node|deno|bun|tsx|ruby|perl|php|Rscript|(?:ba|z|da|k|fi)?sh)$/;
+/** Maximum size in bytes of a script file that is shown with the command. */
+const MAX_SCRIPT_BYTES = 100_000;
+
+/** Returns what a command line runs, also after a `cd`: the commands of package scripts, and the texts of script files. */
+function scriptsOf(line: string, cwd: string): { commands: string[]; files: string[] } {
   let at = cwd;
-  return line.split(/[;&|\n]+/).flatMap((part) => {
-    const [program = "", ...words] = part.trim().split(/\s+/);
-    if (program === "cd") at = resolve(at, words.join(" ").replace(/["']/g, ""));
+  const files: string[] = [];
+  const commands = line.split(/[;&|\n]+/).flatMap((part) => {
+    const [program = "", ...words] = part.trim().replace(/["']/g, "").split(/\s+/);
+    if (program === "cd") at = resolve(at, words.join(" "));
+    const file = INTERPRETER.test(program) ? words.find((word) => !/^(?:run|-.*)$/.test(word)) : program;
+    if (file && (file !== program || file.includes("/"))) files.push(...textOfScript(resolve(at, file)));
     if (!/^(?:npm|pnpm|yarn|bun)$/.test(program)) return [];
     let folder = at;
     for (let next = words.shift(); next !== undefined; next = words.shift()) {
@@ -301,6 +310,15 @@ function scriptsOf(line: string, cwd: string): string[] {
     }
     return [];
   });
+  return { commands, files };
+}
+
+/** Returns the text of a script file in a list, which is empty if there is no such text. */
+function textOfScript(file: string): string[] {
+  const item = statSync(file, { throwIfNoEntry: false });
+  if (!item?.isFile() || item.size > MAX_SCRIPT_BYTES) return [];
+  const bytes = readFileSync(file);
+  return isUtf8(bytes) && !bytes.includes(0) ? [bytes.toString("utf8").trimEnd()] : [];
 }
 
 /** Returns the commands of a package script with its `pre` and `post` scripts, or null if it doesn't exist. */

@@ -1,11 +1,12 @@
 import { existsSync } from "node:fs";
+import { join } from "node:path";
 import type { FileChange, RejectedChange, TaskChangesList } from "../../bridge/records.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
 import type { Intent } from "../../engine/permissions/permission-requests.ts";
 import { comparePaths, mayHoldWork } from "../files/walk.ts";
 import { createAttribution, programText, type Watch } from "./attribution.ts";
 import { isNamed, type WritePeriod } from "./attribution-rules.ts";
-import { hasContent, isCopied, isFolderMark, sameContent, sizeIn } from "./change.ts";
+import { hasContent, isCopied, isFolderMark, type Mark, sameContent, sizeIn } from "./change.ts";
 import { type FolderRename, withMovedFolder } from "./compare.ts";
 import type { Endangered, Sealing } from "./file-backups.ts";
 import { areAllThere, contentOf, isKnown, type Limits, statesAt } from "./folder-snapshot.ts";
@@ -277,9 +278,9 @@ export class ChangeTracker {
 
   /** Returns the changes of a task in a folder that are still to be reviewed. */
   async list(task: string, dir: string): Promise<TaskChangesList> {
+    const copies = this.#records.copiesOf(task, dir);
     const listed = await this.#queued(async () => {
       const changes = await this.#presentChangesOf(task, dir);
-      const copies = this.#records.copiesOf(task, dir);
       await this.#backups.retry(task, changes);
       const { truncated, entries, undone, states: now } = await presentOf(changes, copies, this.#backups.undoneIn);
       const ofFolders = new Map([...changes.folders].filter(([path, change]) => isFolderRow(change) && !entries.has(path)));
@@ -311,7 +312,13 @@ export class ChangeTracker {
       const change = entries.get(path)!;
       // For a moved file, show only what changed in its content.
       const origin = change.from === undefined ? undefined : entries.get(change.from);
-      return { change, before: isFolderMark(change.after) ? change.after : (origin ?? change).before };
+      const isThere = sameContent(now.get(path)?.content ?? null, change.after);
+      return {
+        change,
+        before: isFolderMark(change.after) ? change.after : (origin ?? change).before,
+        textOf: (content: Mark) =>
+          copies.textOf(content, isThere && sameContent(content, change.after) ? join(dir, path) : undefined),
+      };
     });
     const described = await describeChanges(asked);
     const names = await this.#namesOf(entries);

@@ -12,6 +12,7 @@ import { NUL_CHECK_BYTES } from "../../common/decode-text.ts";
 import { freeBytesAt } from "../../common/disk-full.ts";
 import { looksSecret } from "../../common/looks-secret.ts";
 import { renameWhenFree } from "../../common/retry-busy.ts";
+import { isText } from "../files/content.ts";
 import { type Change, type Content, isCopied, isSameOrCopy, knownContents, type Mark, sameContent, sizeIn } from "./change.ts";
 import { contentsAt, type State } from "./folder-snapshot.ts";
 import { type ChangesByPath, contentsOf, type TaskChanges } from "./task-changes.ts";
@@ -24,6 +25,8 @@ const MAX_SEALED_BYTES = MAX_COPIED_BYTES / 4;
 const SEARCHED_BYTES = 16 * 1024 * 1024;
 /** Disk space in bytes that backups leave free. */
 const LEFT_FREE_BYTES = 1024 * 1024 * 1024;
+/** Maximum size in bytes of a text that is read to show its changes. Comparing two of them takes up to a second. */
+const MAX_COMPARED_BYTES = 8 * 1024 * 1024;
 const COPIES_AT_ONCE = 16;
 /** Chunk size in bytes. Node's default splits large files into thousands of chunks, each of which waits for the event loop. */
 const PIECE_BYTES = 1024 * 1024;
@@ -119,6 +122,17 @@ export function createFileBackups(folder: string, sealing: Sealing) {
     read,
     keep,
     recognise,
+
+    /**
+     * Returns the text of a file that is too large for the snapshots. `file` is a path that has this content now. Null for secrets, for other
+     * kinds of files, and if the content isn't stored.
+     */
+    async textOf(content: Mark, file?: string): Promise<string | null> {
+      const source = (await find(content)) ?? file;
+      if (!source || source.endsWith(SEALED) || sizeIn(content) > MAX_COMPARED_BYTES) return null;
+      const bytes = await readFile(source).catch(() => null);
+      return bytes && isText(bytes) && !looksSecret(source, bytes.toString("latin1")) ? bytes.toString("utf8") : null;
+    },
 
     /** Called after a backup was restored: links the backup to the new file, too. Returns the content of that file. */
     async follow(content: Content, dir: string, path: string): Promise<Content | null> {

@@ -432,3 +432,23 @@ test("a file that the person saves after the turn is never lost to the task's ba
   expect(left()).toEqual(expect.arrayContaining(["my first.txt", "my second.txt", "my third.txt"]));
   expect([text("first.txt"), text("second.txt"), text("third.txt")]).toEqual(["old", "old", "old"]);
 });
+
+test("changes in a long table are shown, those in an equally long file with a secret aren't", async () => {
+  const key = `-----BEGIN PRIVATE ${"KEY-----"}\n`;
+  const table = Array.from({ length: 100_000 }, (_, row) => `Boat ${row},12 EUR\n`).join("");
+  put("prices.csv", table);
+  put("dump.txt", key + table);
+  await turn(() => {
+    put("prices.csv", table.replace("Boat 70000,12", "Boat 70000,13"));
+    put("dump.txt", key + table.replace("Boat 70000,12", "Boat 70000,13"));
+  });
+  expect((await tracker.list("ses_1", dir)).changes).toMatchObject([
+    { path: "dump.txt", patch: "" },
+    {
+      path: "prices.csv",
+      additions: 1,
+      deletions: 1,
+      patch: expect.stringContaining("\n-Boat 70000,12 EUR\n+Boat 70000,13 EUR\n"),
+    },
+  ]);
+});

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { isIP } from "node:net";
 import { extname, join, relative, resolve, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { isKeynote } from "../../common/keynote.ts";
 import { isSecretFile } from "../../common/looks-secret.ts";
 import { isThisComputerHost } from "../../common/loopback.ts";
 import { mediaTypeOf, mediaTypeOfText } from "../../common/media-type.ts";
@@ -107,7 +108,7 @@ async function resolveStatic(root: string, path: string, forScript: boolean): Pr
   const base = resolve(root);
   const file = join(base, path);
   if (!contains(base, file)) return { status: 403 };
-  const hidden = isHidden(relative(base, file));
+  const hidden = isHidden(base, relative(base, file));
   if (!hidden) {
     const found = await lookUp(base, file, path);
     if (found) return found;
@@ -137,7 +138,8 @@ async function lookUp(base: string, file: string, path: string): Promise<Found |
 }
 
 /** Dotfiles and secrets are hidden: the agent may have written the page, which must not read files that the agent may not read. */
-const isHidden = (way: string) => way.split(sep).some((part) => part.startsWith(".")) || isSecretFile(way);
+const isHidden = (base: string, way: string) =>
+  way.split(sep).some((part) => part.startsWith(".")) || (isSecretFile(way) && !isKeynote(join(base, way)));
 
 /** Returns what is at a path, after resolving symbolic links. Prevents path traversal: a link may lead to any file of the user. */
 async function sendable(base: string, path: string): Promise<"file" | "folder" | "outside" | null> {
@@ -145,7 +147,7 @@ async function sendable(base: string, path: string): Promise<"file" | "folder" |
     const [home, real] = await Promise.all([realpath(base), realpath(path)]);
     if (!contains(home, real)) return "outside";
     // Packages are often linked to a hidden store. Everything else that is hidden stays hidden behind a link.
-    if (isHidden(relative(home, real).split(`node_modules${sep}`)[0]!)) return null;
+    if (isHidden(home, relative(home, real).split(`node_modules${sep}`)[0]!)) return null;
     const found = await stat(real);
     return found.isDirectory() ? "folder" : found.isFile() ? "file" : null;
   } catch {

@@ -6,13 +6,11 @@ import { createInterface } from "node:readline";
 import { writeFileAtomic } from "../../common/atomic-write.ts";
 import { envForPrograms } from "../../common/child-environment.ts";
 import { redact } from "../../common/redact.ts";
-import type { McpEntry } from "../../engine/engine.ts";
+import { type McpEntry, TOOL_CALL_TIMEOUT } from "../../engine/engine.ts";
 import { WITHOUT_ENGINE_KEYS } from "../../engine/engine-environment.ts";
 import type { PhoneServer } from "../phone-server.ts";
 import { stripJsonComments, velmoRuntimeConfig } from "./model-config.ts";
 
-/** Timeout in ms for a tool call. Long, because a step may wait for the person's approval. */
-export const CALL_TIMEOUT = 3_600_000;
 /** Timeout in ms for the start of an installed runtime. Messages to the agent wait for it. */
 export const STARTS_WITHIN = 30_000;
 /** Timeout in ms for the very first start, during which Python compiles the runtime. */
@@ -41,7 +39,7 @@ export const runtimeEntry = ({ home, guardFolder, server, environment }: Given) 
       OOAHZ_GCZMF_GUARD_TOKEN: server.guardToken,
     },
     enabled: true,
-    timeout: CALL_TIMEOUT,
+    timeout: TOOL_CALL_TIMEOUT,
   }) satisfies McpEntry;
 
 /**

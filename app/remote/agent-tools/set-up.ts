@@ -13,8 +13,6 @@ import { createRemoteTools } from "./remote-tools.ts";
 import type { PreviewPanel } from "./server-access.ts";
 import { REMOTE_TOOLS } from "./tool-definitions.ts";
 
-/** Timeout in ms of a tool call: a prompt, then up to 30 minutes for a command. */
-const CALL_TIMEOUT_MS = 2_400_000;
 /** Maximum number of log records to read. One deleted folder may have 200. */
 const MAX_RECORDS = 2_000;
 
@@ -39,7 +37,6 @@ export function setUpServerTools({ engine, servers, preview, activity }: Collabo
   engine.lendTools({
     key: "velmo_remote",
     label: "server tools",
-    timeout: CALL_TIMEOUT_MS,
     spec: {
       name: "velmo-remote",
       title: "Velmo servers (SSH)",

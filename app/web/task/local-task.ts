@@ -50,10 +50,12 @@ export type LocalTaskView = {
   chat: LocalChatState;
   /** False while only the end of a long chat is loaded. */
   whole: boolean;
+  /** The person clicked Stop, and the agent hasn't ended yet. */
+  stopping: boolean;
 };
 export type TaskChat = ReturnType<typeof createLocalTask>;
 
-const LOADING: LocalTaskView = { phase: { kind: "loading" }, session: null, chat: EMPTY_CHAT, whole: false };
+const LOADING: LocalTaskView = { phase: { kind: "loading" }, session: null, chat: EMPTY_CHAT, whole: false, stopping: false };
 const listOf = <Item>(answer: unknown): Item[] => (Array.isArray(answer) ? answer : []);
 
 /** Number of messages in the first request. The end of a long chat is shown while the rest loads. */
@@ -218,7 +220,8 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         if (picked?.ok) load();
       },
       async stop() {
-        await call("POST", `/session/${id}/abort`);
+        show({ stopping: true });
+        await call("POST", `/session/${id}/abort`).finally(() => show({ stopping: false }));
       },
       /** Takes back a message that the agent hasn't read yet. Returns its text and files. */
       async takeBack(messageId: string): Promise<{ text: string; files: File[] }> {

@@ -38,12 +38,14 @@ export function TaskStatusIcon({ status, size = 13, muted }: { status: TaskStatu
 export function TaskStatusPill({
   status,
   waits,
+  stopping,
 }: {
   status: TaskStatus;
   /** What the task is waiting for. */
   waits?: "you" | "the connection" | null;
+  stopping?: boolean;
 }) {
-  const label = waits ? `Waiting for ${waits}` : TASK_STATUS_LABELS[status];
+  const label = stopping ? "Stopping…" : waits ? `Waiting for ${waits}` : TASK_STATUS_LABELS[status];
   return (
     <Pill tone={waits ? "warn" : TONES[status]} role="status" aria-live="polite" aria-label={`Task status: ${label}`}>
       <TaskStatusIcon status={waits ? "pending" : status} size={12} />

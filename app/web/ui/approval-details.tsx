@@ -97,6 +97,14 @@ function Changes({ patch }: { patch: string }) {
           const number = newLine ?? oldLine;
           // Hunk headers have no line number. They aren't shown, because the line numbers say the same.
           if (number === undefined) return null;
+          // A note, such as the number of lines that the diff leaves out. Lines of the file start with "+", "-" or a space.
+          if (text.startsWith("(")) {
+            return (
+              <p key={at} className="px-3 font-sans text-ink-soft">
+                {text}
+              </p>
+            );
+          }
           const { line, mark, sign } = LOOKS[text[0] as keyof typeof LOOKS] ?? LOOKS[" "];
           return (
             <div key={at} className={`flex px-3 ${line}`}>

@@ -118,10 +118,18 @@ export function hideUnchangedLineEndings(hunks: readonly PatchRow[][]): PatchRow
 /** Part of a changed line. `changed` marks the difference from the other version. */
 export type Part = { text: string; changed: boolean };
 
+/** Limits the comparison of two versions of a line, which runs for each changed line while the page is rendered. */
+const MAX_WORD_PAIRS = 100_000;
+
 /** Splits both versions of a line into equal and changed parts. Returns null if they have too little in common. */
 export function changedParts(before: string, after: string): { before: Part[]; after: Part[] } | null {
-  const inWords = (line: string) => (line.match(/[\p{L}\p{M}\p{N}_]+|\s+|[^\p{L}\p{M}\p{N}_\s]+/gu) ?? []).join("\n");
-  const steps = lineDiff(inWords(before), inWords(after), { context: Number.POSITIVE_INFINITY, maxCells: 100_000 });
+  const wordsOf = (line: string) => line.match(/[\p{L}\p{M}\p{N}_]+|\s+|[^\p{L}\p{M}\p{N}_\s]+/gu) ?? [];
+  const [old, now] = [wordsOf(before), wordsOf(after)];
+  if (old.length * now.length > MAX_WORD_PAIRS) return null;
+  const steps = lineDiff(old.join("\n"), now.join("\n"), {
+    context: Number.POSITIVE_INFINITY,
+    maxShown: Number.POSITIVE_INFINITY,
+  });
   if (!steps.startsWith("@@")) return null;
   const words = steps.split("\n").slice(1);
   const alike = words

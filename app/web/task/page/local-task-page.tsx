@@ -137,8 +137,12 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
                 <h1 className="truncate" title={title}>
                   {title}
                 </h1>
-                {phase.kind === "ready" && (
-                  <TaskStatusPill status={status} waits={busy && asks ? "you" : awaitsNetwork ? "the connection" : null} />
+                {(phase.kind === "ready" || task.stopping) && (
+                  <TaskStatusPill
+                    status={status}
+                    waits={busy && asks ? "you" : awaitsNetwork ? "the connection" : null}
+                    stopping={task.stopping}
+                  />
                 )}
               </div>
               {folder && <FolderChip dir={folder} workspace={workspace} />}

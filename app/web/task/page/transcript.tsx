@@ -63,6 +63,7 @@ export function Transcript(props: Props) {
   const { messages } = chat;
   const busy = chat.status !== "idle";
   const live = phase.kind === "ready";
+  const isFrozen = workspace.state?.engineResponds === false;
   const folder = session?.directory ?? null;
   const build = useFolderBuild(folder);
   const builds = useBuildView(build, ({ starts }) => starts);
@@ -143,6 +144,8 @@ export function Transcript(props: Props) {
     place.current = lastTurn?.key ?? null;
   }, [place, lastTurn]);
   useEffect(() => (scroller.current ? routeLinksOf(scroller.current) : undefined), [scroller, routeLinksOf]);
+  const restartEngine = () =>
+    void workspace.act({ type: "engine:restart" }).catch((error) => showError("Could not restart", error));
   const notesAfter = (turn: string | null) =>
     fastOpen.notes
       .filter(({ after }) => after === turn)
@@ -171,7 +174,12 @@ export function Transcript(props: Props) {
               </Button>
             </EmptyState>
           )}
-          {phase.kind === "unavailable" && !phase.deleted && (
+          {isFrozen && (
+            <UnavailableBox message="The coding engine on this computer isn’t responding. If you restart it, your tasks can go on from here.">
+              <Button onClick={restartEngine}>Restart</Button>
+            </UnavailableBox>
+          )}
+          {phase.kind === "unavailable" && !phase.deleted && !isFrozen && (
             <UnavailableBox message={phase.message}>
               {phase.folderGone && (
                 <Button onClick={() => void task.chooseFolder().catch((error) => showError("Could not use that folder", error))}>

@@ -4,6 +4,8 @@ import { Button } from "../../../ui/index.ts";
 
 /** Maximum number of lines rendered at once, and of characters per line. Without these limits, generated files freeze the page. */
 const LINES_AT_ONCE = 500;
+/** A smaller rest of the lines is rendered, too, without another click. */
+const MIN_HIDDEN_LINES = 50;
 const LINE_LENGTH = 2_000;
 
 /** Renders a unified diff. */
@@ -14,7 +16,8 @@ export const PatchView = memo(function PatchView({ patch }: { patch: string }) {
     for (const { oldLine = 0, newLine = 0 } of hunks.flat()) last = Math.max(last, oldLine, newLine);
     return { hunks, total: hunks.flat().length, digits: String(last).length };
   }, [patch]);
-  const [limit, setLimit] = useState(LINES_AT_ONCE);
+  const [asked, setAsked] = useState(LINES_AT_ONCE);
+  const limit = total - asked < MIN_HIDDEN_LINES ? total : asked;
 
   let room = limit;
   return (
@@ -35,7 +38,7 @@ export const PatchView = memo(function PatchView({ patch }: { patch: string }) {
       })}
       {total > limit && (
         <div className="flex items-center gap-3 px-4 pt-3 font-sans text-ink-soft">
-          <Button size="small" onClick={() => setLimit(limit + LINES_AT_ONCE)}>
+          <Button size="small" onClick={() => setAsked(asked + LINES_AT_ONCE)}>
             Show more lines
           </Button>
           {limit.toLocaleString()} of {total.toLocaleString()} lines are shown.

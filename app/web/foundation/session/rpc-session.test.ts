@@ -21,7 +21,7 @@ afterEach(() => {
 });
 
 /** Creates a connection whose sessions break after `lives()` ms and answer pings with `ping`. */
-function serve(lives: () => number, ping: () => Promise<unknown>) {
+function serve(lives: () => number, ping: () => Promise<unknown>, isActive = () => false) {
   const opened: number[] = [];
   const begin = Date.now();
   const connection = createConnection(() => {
@@ -36,7 +36,7 @@ function serve(lives: () => number, ping: () => Promise<unknown>) {
       },
       [Symbol.dispose]: () => breaks(new Error("ended")),
     };
-    return { stub };
+    return { stub, isActive };
   });
   // The first call to `get` connects.
   connection.get();
@@ -75,4 +75,29 @@ test("a server that hangs counts as disconnected within seconds, is replaced at 
   await vi.advanceTimersByTimeAsync(1_000);
   expect(opened).toEqual([0, 60]);
   expect(changes).toEqual([true, true, true, false]);
+});
+
+test("a session whose answers are queued behind other data isn't ended", async () => {
+  let isActive = true;
+  const { connection, opened } = serve(
+    () => Number.POSITIVE_INFINITY,
+    () => new Promise(() => {}),
+    () => isActive,
+  );
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect([opened, connection.get().connectionLost]).toEqual([[0], false]);
+  isActive = false;
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(opened).toEqual([0, 330]);
+});
+
+test("a new session opens after the computer slept, without waiting for an answer on the old one", async () => {
+  const { opened } = serve(
+    () => Number.POSITIVE_INFINITY,
+    () => Promise.resolve(),
+  );
+  await vi.advanceTimersByTimeAsync(65_000);
+  vi.setSystemTime(Date.now() + 8 * 3_600_000);
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(opened).toEqual([0, 8 * 3_600 + 90]);
 });

@@ -9,6 +9,8 @@ const LOOPBACK = /^(localhost|127\.0\.0\.1|\[::1\])(:\d+)?$/;
 /** Maximum size of a WebSocket message in bytes. A file of 50 MB is larger when encoded as text. */
 const MAX_MESSAGE_BYTES = 100 * 1024 * 1024;
 const PING_EVERY = 30_000;
+/** Delay of a timer in ms that means that the computer slept. Browsers delay timers of hidden pages by up to a minute. */
+const SLEEP_MS = 120_000;
 /** Timeout for a ping in ms. After it, the connection is shown as lost. */
 const PING_TIMEOUT_MS = 5_000;
 const SILENCE_TIMEOUT_MS = 3_000;
@@ -22,11 +24,26 @@ export function sessionAddress(host: string, page: { protocol: string; host: str
   return `${secure ? "wss:" : "ws:"}//${target}/api`;
 }
 
-export function openRpcSession(onSilence: () => void): { stub: RootStub; isSending: () => boolean } {
+export function openRpcSession(onSilence: () => void): { stub: RootStub; isActive: () => boolean } {
   const socket = new WebSocket(sessionAddress(import.meta.env.VITE_SERVER_HOST ?? "", window.location));
   callOnSilence(socket, onSilence);
   const stub = newWebSocketRpcSession<PublicApi>(socket, undefined, { limits: { maxMessageSize: MAX_MESSAGE_BYTES } });
-  return { stub, isSending: () => socket.bufferedAmount > 0 };
+  return { stub, isActive: trackActivity(socket) };
+}
+
+/** Returns a function that tells whether the socket has sent or received anything in the last seconds. */
+function trackActivity(socket: WebSocket): () => boolean {
+  let activeAt = 0;
+  let buffered = 0;
+  const noteActivity = () => {
+    activeAt = Date.now();
+  };
+  socket.addEventListener("message", noteActivity);
+  return () => {
+    if (socket.bufferedAmount !== buffered) noteActivity();
+    buffered = socket.bufferedAmount;
+    return Date.now() - activeAt <= PING_TIMEOUT_MS;
+  };
 }
 
 /** Calls `onSilence` if nothing was received within 3 seconds after a message was sent. */
@@ -49,8 +66,8 @@ function callOnSilence(socket: WebSocket, onSilence: () => void) {
 }
 
 /**
- * Runs `operation` now and at every `interval` in ms, never twice in parallel. If the previous run is still pending when the next is due,
- * calls `onStuck` instead: after sleep or a change of network, a dead connection looks open but never answers.
+ * Runs `operation` now and at every `interval` in ms, never twice in parallel. Calls `onStuck` instead if the previous run is still pending
+ * when the next is due, or if the computer slept: after sleep or a change of network, a dead connection looks open but never answers.
  */
 export function pollEvery(
   operation: () => Promise<unknown>,
@@ -59,8 +76,11 @@ export function pollEvery(
 ): () => void {
   let stopped = false;
   let open = false;
+  let dueAt = Date.now();
   const run = async () => {
-    if (open) return onStuck();
+    const slept = Date.now() - dueAt > SLEEP_MS;
+    dueAt = Date.now() + interval;
+    if (open || slept) return onStuck();
     open = true;
     try {
       await operation();
@@ -92,14 +112,14 @@ export type Connection<Stub = RootStub> = { readonly stub: Stub; readonly connec
  * as disconnected within seconds, and its session is closed at the second unanswered ping.
  */
 export function createConnection<Stub extends Session>(
-  open: (onSilence: () => void) => { stub: Stub; isSending?: () => boolean },
+  open: (onSilence: () => void) => { stub: Stub; isActive?: () => boolean },
 ) {
   const { subscribe, tell } = createListeners();
   let current: Connection<Stub> | null = null;
   let openedAt = 0;
   let spacing = MIN_SPACING;
   let stopPinging = () => {};
-  let isSending = () => false;
+  let isActive = () => false;
   let pinging: { stub: Stub; answered: Promise<unknown> } | null = null;
   /** Ends the current backoff early. Null while there is none. */
   let skipBackoff: (() => void) | null = null;
@@ -116,7 +136,7 @@ export function createConnection<Stub extends Session>(
   function start(): Stub {
     openedAt = Date.now();
     const opened = open(() => void ping(opened.stub).then(markConnectionRestored, () => {}));
-    isSending = opened.isSending ?? isSending;
+    isActive = opened.isActive ?? isActive;
     opened.stub.onRpcBroken(handleRpcBroken);
     return opened.stub;
   }
@@ -125,8 +145,8 @@ export function createConnection<Stub extends Session>(
   function ping(stub: Stub): Promise<unknown> {
     if (pinging?.stub === stub) return pinging.answered;
     const late = setInterval(() => {
-      // While a file is uploading, the ping is queued behind it, so a late answer means nothing.
-      if (isSending()) return;
+      // The ping or its answer may be queued behind other data.
+      if (isActive()) return;
       clearInterval(late);
       if (current?.stub === stub && !current.connectionLost) change({ connectionLost: true });
     }, PING_TIMEOUT_MS);
@@ -142,7 +162,7 @@ export function createConnection<Stub extends Session>(
     stopPinging();
     // Disposing of the stub triggers `onRpcBroken`: pending calls reject, and a new session opens.
     const onStuck = () => {
-      if (!isSending()) stub[Symbol.dispose]();
+      if (!isActive()) stub[Symbol.dispose]();
     };
     stopPinging = pollEvery(() => ping(stub), markConnectionRestored, { onStuck });
   }
@@ -177,13 +197,19 @@ export function createConnection<Stub extends Session>(
     return current;
   }
 
+  /** Opens a new session immediately, in place of a connected one too. */
+  function reconnect() {
+    if (skipBackoff) skipBackoff();
+    else get().stub[Symbol.dispose]();
+  }
+
   return {
     get,
     subscribe,
+    reconnect,
     /** Reconnects immediately. Resolves when the server has answered, or after a timeout. */
     async tryAgain() {
-      if (skipBackoff) skipBackoff();
-      else get().stub[Symbol.dispose]();
+      reconnect();
       // Wait until the new session has replaced the old one. It also keeps the button's busy state visible long enough.
       await new Promise((resolve) => setTimeout(resolve, 600));
       skipBackoff?.();

@@ -103,7 +103,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     worked: (workspaceId) => workspaces.worked(workspaceId),
     callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
     keepEntries: (branch, program) => entries.keepFrom(branch, program),
-    once: createIdempotencyCache(store),
+    once: createIdempotencyCache(store, "app"),
   });
   /** Cleans up after an app's connections may have changed. `discarded` is the chat whose changes were discarded. */
   function reconnected(workspaceId: string, discarded?: number) {
@@ -262,8 +262,22 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     attachments.discardAll(id);
     await apps.removeAll(id);
   }
+  const requests = createIdempotencyCache(store, "account");
+  /** Runs a person's request once per idempotency key. Older pages send no key: then it always runs. */
+  async function runOnce<Result>(accountId: string, key: unknown, work: () => Promise<Result>): Promise<Result> {
+    if (typeof key !== "string" || !key) return work();
+    const once = requests(accountId)(key.slice(0, 100), async (over) => {
+      try {
+        return await work();
+      } finally {
+        over(true);
+      }
+    });
+    return once as Promise<Result>;
+  }
   return {
     dataDir,
+    runOnce,
     siteLogo: createSiteLogo(join(dataDir, "site-logo.png")),
     ownUrl,
     /** User names of the administrators, in lower case. */

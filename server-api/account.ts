@@ -137,8 +137,10 @@ export interface AccountApi extends RpcTarget {
   transcribeSpeech(wav: Uint8Array): MaybePromise<string>;
 
   listBrimlos(): MaybePromise<BrimloSummary[]>;
-  /** Creates an empty workspace. Supports pipelining: call its methods before this promise resolves. */
-  newBrimlo(): MaybePromise<Workspace>;
+  /**
+   * Creates an empty workspace, only one for each idempotency key. Supports pipelining: call its methods before this promise resolves.
+   */
+  newBrimlo(key?: string | null): MaybePromise<Workspace>;
   /**
    * Opens a workspace. Supports pipelining: call its methods before this promise resolves. Errors have a `WorkspaceErrorCode` in `code`.
    * The server calls `configurator` if the workspace reads data that the person must be able to reach with their own accounts.

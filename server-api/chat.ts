@@ -64,10 +64,13 @@ export type SlashCommand = {
 
 export type SlashCommandRequest = { id: SlashSelection; args: string; commandPosition?: number };
 
+/** Part of a file, in bytes. */
+export type FilePart = { from: number; length: number };
+
 /** Returned by `uploadChatAttachment`, passed to `sendChatMessage`. */
 export type AttachmentReference = { id: string };
 
-/** `content` is included for images while the response stays below its size limit. Load other files with `getChatAttachmentContent`. */
+/** Load the content with `getChatAttachmentContent`. Older servers include it for images. */
 export type ChatAttachment = { id: string; name: string; mimeType: string; size: number; content?: Uint8Array };
 
 /** A finished tool call. `error` is set if the call failed. */

@@ -10,6 +10,7 @@ import type {
   ChatHistoryPage,
   ChatListener,
   ChatMetadata,
+  FilePart,
   MessageCapsule,
   MessageFormat,
   Model,
@@ -251,9 +252,17 @@ export interface Workspace extends RpcTarget {
     file: { mimeType: string; content: Uint8Array; name?: string },
     modelId?: string | null,
   ): MaybePromise<AttachmentReference>;
+  /** Like `uploadChatAttachment`, but the content follows with `addToChatAttachment`. Older servers don't have these two methods. */
+  beginChatAttachment(file: { mimeType: string; size: number; name?: string }): MaybePromise<AttachmentReference>;
+  /** Adds the next piece of the file, which begins at the byte `from`. Can be repeated after a lost connection. */
+  addToChatAttachment(id: string, from: number, piece: Uint8Array): MaybePromise<void>;
   /** Deletes an uploaded file that no message contains. Ignores other files. */
   deleteChatAttachment(id: string): MaybePromise<void>;
-  getChatAttachmentContent(chatId: number, attachmentId: string): MaybePromise<Uint8Array>;
+  /** Returns the whole file, or only a part of it. Older servers always return the whole file. */
+  getChatAttachmentContent(chatId: number, attachmentId: string, part?: FilePart | null): MaybePromise<Uint8Array>;
+
+  // The `key` of the following methods is an idempotency key: if a call is repeated with the same key, because the connection was lost
+  // before its response arrived, the server returns the first result and does nothing else.
 
   /** Creates a chat with its first message and returns its id. */
   newChat(
@@ -264,6 +273,7 @@ export interface Workspace extends RpcTarget {
     formats?: MessageFormat[] | null,
     agentMode?: AgentMode | null,
     agentId?: string | null,
+    key?: string | null,
   ): MaybePromise<number>;
   sendChatMessage(
     chatId: number,
@@ -272,6 +282,7 @@ export interface Workspace extends RpcTarget {
     capsules?: MessageCapsule[] | null,
     attachments?: AttachmentReference[] | null,
     formats?: MessageFormat[] | null,
+    key?: string | null,
   ): MaybePromise<void>;
   listChats(): MaybePromise<ChatMetadata[]>;
   /** Blueprints made from this workspace's apps. */
@@ -292,8 +303,14 @@ export interface Workspace extends RpcTarget {
   deleteChat(chatId: number, agreed?: AcceptedLoss): MaybePromise<void>;
   /** Deletes all messages from the sequence on. */
   rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss): MaybePromise<void>;
-  /** Runs the model again on the chat's current messages. */
-  retryAgent(chatId: number, modelId: string | null): MaybePromise<void>;
+  /** Runs the model again on the chat's messages. With `sequence`, first deletes all messages from there on, like `rewindChat`. */
+  retryAgent(
+    chatId: number,
+    modelId: string | null,
+    sequence?: number | null,
+    agreed?: AcceptedLoss | null,
+    key?: string | null,
+  ): MaybePromise<void>;
   stopAgent(chatId: number): MaybePromise<void>;
   /** Sends the result of a `verifyApp` request. The server uses only the first result. */
   reportAppVerification(chatId: number, requestId: string, report: VerificationReport): MaybePromise<void>;

@@ -202,8 +202,10 @@ export class AccountTarget extends PageTarget implements AccountApi {
     const { workspaces, chats } = this.#services;
     return workspaces.list(this.#me.id).map((workspace) => ({ ...workspace, working: chats.isAtWork(workspace.id) }));
   }
-  newBrimlo() {
-    return new WorkspaceTarget(this.#services, this.#session, this.#services.workspaces.create(this.#worker.id));
+  async newBrimlo(key?: string | null) {
+    const { id: me } = this.#worker;
+    const id = await this.#services.runOnce(me, key, async () => this.#services.workspaces.create(me));
+    return new WorkspaceTarget(this.#services, this.#session, id);
   }
   async openBrimlo(workspaceId: string, shareKey?: string | null, configurator?: RpcStub<ObserverConfigurator> | null) {
     const { id: me } = this.#worker;

@@ -1,15 +1,15 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, rmSync, statSync } from "node:fs";
+import { open as openFile } from "node:fs/promises";
 import { join } from "node:path";
 import { replaceFile } from "../../app/common/atomic-write.ts";
 import { decodeText } from "../../app/common/decode-text.ts";
-import type { AttachmentReference, ChatAttachment } from "../../server-api/index.ts";
+import type { AttachmentReference, ChatAttachment, FilePart } from "../../server-api/index.ts";
 import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 
 const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
-/** Maximum bytes of images in one response. The page loads the others separately. */
-const MAX_SHOWN_BYTES = 8 * 1024 * 1024;
+const GONE = "An attached file is no longer on the server. Attach it again.";
 const DAY = 24 * 60 * 60_000;
 const TEXT = /^text\/|\b(json|javascript|typescript|xml|yaml|csv|markdown)\b/;
 
@@ -18,6 +18,8 @@ const textOf = (bytes: Uint8Array) => decodeText(bytes)?.text ?? Buffer.from(byt
 
 /** A file's content: a string for text files, otherwise bytes. */
 export type AttachedFile = { name: string; mimeType: string; content: string | Uint8Array };
+/** What a page says about a file. */
+type Described = { mimeType?: unknown; name?: unknown };
 type Row = { id: string; workspace_id: string; chat_id: number | null; name: string; mime_type: string; size: number };
 export type Attachments = ReturnType<typeof createAttachments>;
 
@@ -35,8 +37,9 @@ export function createAttachments(store: Store, dataDir: string) {
   const fileOf = (row: Row) => join(folderOf(row.workspace_id), row.id);
   const find = (workspaceId: string, id: unknown) =>
     store.get<Row>("select * from attachments where workspace_id = ? and id = ?", workspaceId, String(id));
+  /** Number of bytes that have arrived: fewer than `size` while the file is uploaded in pieces. */
+  const received = (row: Row) => statSync(fileOf(row), { throwIfNoEntry: false })?.size ?? 0;
 
-  const roomForPictures = () => ({ bytes: MAX_SHOWN_BYTES });
   const read = (row: Row) => new Uint8Array(readFileSync(fileOf(row)));
   const open = (row: Row): AttachedFile => {
     const content = TEXT.test(row.mime_type) ? textOf(read(row)) : read(row);
@@ -56,27 +59,44 @@ export function createAttachments(store: Store, dataDir: string) {
     store.run("delete from attachments where id = ?", row.id);
     rmSync(fileOf(row), { force: true });
   }
+  /** Stores a file with its first bytes. */
+  async function create(workspaceId: string, { name, mimeType }: Described, size: number, start: Uint8Array) {
+    if (size > MAX_ATTACHMENT_BYTES) throw new PublicError("The file is larger than 50 MB.");
+    const row: Row = {
+      id: randomUUID(),
+      workspace_id: workspaceId,
+      chat_id: null,
+      name: typeof name === "string" && name.trim() ? name.slice(0, 1000) : "attachment",
+      mime_type: typeof mimeType === "string" ? mimeType.slice(0, 200) : "",
+      size,
+    };
+    mkdirSync(folderOf(workspaceId), { recursive: true, mode: 0o700 });
+    await replaceFile(fileOf(row), start);
+    store.insert("attachments", row);
+    return { id: row.id };
+  }
 
   return {
-    async add(
-      workspaceId: string,
-      file: { mimeType?: unknown; content?: unknown; name?: unknown },
-    ): Promise<AttachmentReference> {
+    async add(workspaceId: string, file: Described & { content?: unknown }): Promise<AttachmentReference> {
       const { content } = file ?? {};
       if (!(content instanceof Uint8Array)) throw new PublicError("The file has no content.");
-      if (content.length > MAX_ATTACHMENT_BYTES) throw new PublicError("The file is larger than 50 MB.");
-      const row: Row = {
-        id: randomUUID(),
-        workspace_id: workspaceId,
-        chat_id: null,
-        name: typeof file.name === "string" && file.name.trim() ? file.name.slice(0, 1000) : "attachment",
-        mime_type: typeof file.mimeType === "string" ? file.mimeType.slice(0, 200) : "",
-        size: content.length,
-      };
-      mkdirSync(folderOf(workspaceId), { recursive: true, mode: 0o700 });
-      await replaceFile(fileOf(row), content);
-      store.insert("attachments", row);
-      return { id: row.id };
+      return create(workspaceId, file, content.length, content);
+    },
+    /** Creates a file whose content follows in pieces. */
+    async begin(workspaceId: string, file: Described & { size?: unknown }): Promise<AttachmentReference> {
+      const size = Number(file?.size);
+      if (!Number.isSafeInteger(size) || size < 0) throw new PublicError("The file has no size.");
+      return create(workspaceId, file, size, new Uint8Array());
+    },
+    /** Writes a piece at its position. A repeated piece replaces itself. */
+    async addPiece(workspaceId: string, id: unknown, from: unknown, piece: unknown) {
+      const row = find(workspaceId, id);
+      if (!row || row.chat_id !== null) throw new PublicError(GONE);
+      const at = Number(from);
+      const fits = piece instanceof Uint8Array && at >= 0 && at <= received(row) && at + piece.length <= row.size;
+      if (!fits) throw new PublicError("That isn’t a piece of this file.");
+      await using file = await openFile(fileOf(row), "r+");
+      await file.write(piece, 0, piece.length, at);
     },
 
     /** Deletes a file that belongs to no message yet. */
@@ -103,26 +123,16 @@ export function createAttachments(store: Store, dataDir: string) {
     take(workspaceId: string, chatId: number, references: AttachmentReference[]): string[] {
       return references.map(({ id }) => {
         const row = find(workspaceId, id);
-        if (!row) throw new PublicError("An attached file is no longer on the server. Attach it again.");
+        if (!row || received(row) < row.size) throw new PublicError(GONE);
         store.run("update attachments set chat_id = ?, name = ? where id = ?", chatId, ownName(row, chatId), row.id);
         return row.id;
       });
     },
-    roomForPictures,
-    /**
-     * Describes files for the page. Images include their content as long as `room`, the byte limit shared by all messages of a response,
-     * allows.
-     */
-    describe(workspaceId: string, ids: string[], room = roomForPictures()): ChatAttachment[] {
-      return ids.flatMap((id) => {
-        const row = find(workspaceId, id);
-        if (!row) return [];
-        const shown = row.mime_type.startsWith("image/") && row.size <= room.bytes;
-        if (shown) room.bytes -= row.size;
-        const { name, mime_type: mimeType, size } = row;
-        return { id, name, mimeType, size, ...(shown && { content: read(row) }) };
-      });
-    },
+    /** Describes files for the page, which loads their content separately. */
+    describe: (workspaceId: string, ids: string[]): ChatAttachment[] =>
+      ids
+        .flatMap((id) => find(workspaceId, id) ?? [])
+        .map(({ id, name, mime_type: mimeType, size }) => ({ id, name, mimeType, size })),
     /** The files of a message, with their content for the agent. */
     open: (workspaceId: string, ids: string[]): AttachedFile[] => ids.flatMap((id) => find(workspaceId, id) ?? []).map(open),
     /** Finds an attached file of the chat by name. Throws if there is none. */
@@ -133,10 +143,16 @@ export function createAttachments(store: Store, dataDir: string) {
       const names = files.map((file) => `“${file.name}”`).join(", ");
       throw new PublicError(`No file “${name}” is attached in this chat. There are: ${names || "none"}.`);
     },
-    content(workspaceId: string, id: unknown): Uint8Array {
+    /** The file's content, or the given part of it. */
+    async content(workspaceId: string, id: unknown, part?: FilePart | null): Promise<Uint8Array> {
       const row = find(workspaceId, id);
       if (!row) throw new PublicError("That file is no longer on the server.");
-      return read(row);
+      if (!part) return read(row);
+      const from = Math.max(0, Number(part.from) || 0);
+      const bytes = new Uint8Array(Math.max(0, Math.min(Number(part.length) || 0, row.size - from)));
+      await using file = await openFile(fileOf(row));
+      await file.read(bytes, 0, bytes.length, from);
+      return bytes;
     },
   };
 }

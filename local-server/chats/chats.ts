@@ -158,13 +158,13 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
     const chat = describe(workspaceId, find(workspaceId, chatId));
     tell(workspaceId, (listener) => releaseCall(listener.metadata(chat)));
   }
-  function message(workspaceId: string, chatId: number, row: MessageRow, room?: { bytes: number }): ChatMessage {
+  function message(workspaceId: string, chatId: number, row: MessageRow): ChatMessage {
     const { files, ...content } = JSON.parse(row.body) as ChatContent;
     return {
       ...content,
       ...(content.type === "action" && { actionLog: readAction(content.actionLog) }),
       ...(content.type === "changes" && { update: code.updateOf(workspaceId, chatId, row.sequence) }),
-      ...(files && { attachments: attachments.describe(workspaceId, files, room) }),
+      ...(files && { attachments: attachments.describe(workspaceId, files) }),
       chatId,
       sequence: row.sequence,
       timestamp: new Date(row.time),
@@ -373,11 +373,9 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         end,
         PAGE_SIZE,
       );
-      // Newest first, so that the visible messages include their images.
-      const room = attachments.roomForPictures();
       const compacted = latestSummary(workspaceId, id, end);
       return {
-        messages: rows.map((row) => message(workspaceId, id, row, room)).reverse(),
+        messages: rows.map((row) => message(workspaceId, id, row)).reverse(),
         ...(compacted && { compacted: boundary(workspaceId, id, compacted) }),
       };
     },

@@ -16,6 +16,7 @@ import type {
   CodeListener,
   ConsoleLogListener,
   Dependent,
+  FilePart,
   HookRecord,
   MessageCapsule,
   MessageFormat,
@@ -343,11 +344,17 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   uploadChatAttachment(file: { mimeType: string; content: Uint8Array; name?: string }) {
     return this.#open.attachments.add(this.#id, file);
   }
+  beginChatAttachment(file: { mimeType: string; size: number; name?: string }) {
+    return this.#open.attachments.begin(this.#id, file);
+  }
+  addToChatAttachment(id: string, from: number, piece: Uint8Array) {
+    return this.#open.attachments.addPiece(this.#id, id, from, piece);
+  }
   deleteChatAttachment(id: string) {
     this.#open.attachments.discard(this.#id, id);
   }
-  getChatAttachmentContent(_chatId: number, attachmentId: string) {
-    return this.#open.attachments.content(this.#id, attachmentId);
+  getChatAttachmentContent(_chatId: number, attachmentId: string, part?: FilePart | null) {
+    return this.#open.attachments.content(this.#id, attachmentId, part);
   }
 
   /** Validates a message and stores it. `chatOf` creates the chat only after validation. */
@@ -392,7 +399,11 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     });
   }
 
-  async newChat(
+  /** Runs a request once per idempotency key. */
+  #once<Result>(key: string | null | undefined, work: () => Promise<Result>): Promise<Result> {
+    return this.#open.runOnce(this.#session.accountId, key, work);
+  }
+  newChat(
     message: string | SlashCommandRequest,
     modelId: string | null,
     capsules?: MessageCapsule[] | null,
@@ -400,34 +411,40 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     formats?: MessageFormat[] | null,
     agentMode?: AgentMode | null,
     agentId?: string | null,
+    key?: string | null,
   ): Promise<number> {
-    const mode = agentMode && MODES.includes(agentMode) ? agentMode : null;
-    const agent = agentId ? this.#services.agents.check(this.#session.accountId, agentId) : null;
-    const create = (title: string) => this.#services.chats.create(this.#id, title, mode, agent);
-    const chatId = this.#keep(create, { message, capsules, attachments, formats });
-    await this.#answer(chatId, modelId);
-    return chatId;
+    return this.#once(key, async () => {
+      const mode = agentMode && MODES.includes(agentMode) ? agentMode : null;
+      const agent = agentId ? this.#services.agents.check(this.#session.accountId, agentId) : null;
+      const create = (title: string) => this.#services.chats.create(this.#id, title, mode, agent);
+      const chatId = this.#keep(create, { message, capsules, attachments, formats });
+      await this.#answer(chatId, modelId);
+      return chatId;
+    });
   }
-  async sendChatMessage(
+  sendChatMessage(
     chatId: number,
     message: string | SlashCommandRequest,
     modelId: string | null,
     capsules?: MessageCapsule[] | null,
     attachments?: AttachmentReference[] | null,
     formats?: MessageFormat[] | null,
-  ) {
-    const { agent, chats, workspaces } = this.#open;
-    const known = chats.exists(this.#id, chatId);
-    // The answer that is still running belongs before the new message.
-    await agent.stop(this.#id, known);
-    if (typeof message === "object" && message && isCompact(message.id)) {
-      if (!modelId) throw new PublicError("Choose a model: it writes the summary.");
-      chats.append(this.#id, known, this.#me, { type: "slashCommand", skillName: "compact", request: message });
-      workspaces.touch(this.#id, Date.now(), "");
-      return agent.compact(this.#session.accountId, this.#id, known, modelId);
-    }
-    this.#keep(() => known, { message, capsules, attachments, formats });
-    await this.#answer(known, modelId);
+    key?: string | null,
+  ): Promise<void> {
+    return this.#once(key, async () => {
+      const { agent, chats, workspaces } = this.#open;
+      const known = chats.exists(this.#id, chatId);
+      // The answer that is still running belongs before the new message.
+      await agent.stop(this.#id, known);
+      if (typeof message === "object" && message && isCompact(message.id)) {
+        if (!modelId) throw new PublicError("Choose a model: it writes the summary.");
+        chats.append(this.#id, known, this.#me, { type: "slashCommand", skillName: "compact", request: message });
+        workspaces.touch(this.#id, Date.now(), "");
+        return agent.compact(this.#session.accountId, this.#id, known, modelId);
+      }
+      this.#keep(() => known, { message, capsules, attachments, formats });
+      await this.#answer(known, modelId);
+    });
   }
   /** Starts an answer, unless no model was chosen. */
   async #answer(chatId: number, modelId: string | null) {
@@ -499,9 +516,21 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     for (const content of told) chats.append(this.#id, id, this.#me, content);
     tellOfWords();
   }
-  async retryAgent(chatId: number, modelId: string | null) {
-    const known = this.#open.chats.exists(this.#id, chatId);
-    await this.#answer(known, modelId);
+  retryAgent(
+    chatId: number,
+    modelId: string | null,
+    sequence?: number | null,
+    agreed?: AcceptedLoss | null,
+    key?: string | null,
+  ): Promise<void> {
+    return this.#once(key, async () => {
+      const { ai, chats } = this.#open;
+      const known = chats.exists(this.#id, chatId);
+      // Throws if no model can answer, before the old answer is deleted.
+      if (modelId) ai.modelOf(this.#session.accountId, modelId);
+      if (typeof sequence === "number") await this.rewindChat(known, sequence, agreed ?? undefined);
+      await this.#answer(known, modelId);
+    });
   }
   async stopAgent(chatId: number) {
     await this.#open.agent.stop(this.#id, chatId, this.#me);

@@ -4,7 +4,7 @@ import { type RpcStub, RpcTarget } from "capnweb";
 import Database from "libsql";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { KIND_INSTRUCTIONS } from "../../app/common/kind-instructions.ts";
-import type { AccountApi, ChatListener, ChatMessage, ChatMetadata, ChatStreamEvent } from "../../server-api/index.ts";
+import type { AccountApi, ChatListener, ChatMessage, ChatMetadata, ChatStreamEvent, Workspace } from "../../server-api/index.ts";
 import { startModel } from "../../tests/model-server.ts";
 import { titleOf } from "../chats/chats.ts";
 import { idle, serve, writeApp } from "../testing.ts";
@@ -234,15 +234,6 @@ test("the model gets files, connections and commands in a suitable form", async 
   expect(named!.text).toBe('(Attached: "a.png")');
   expect(image!.image_url!.url).toBe("data:image/png;base64,AQI=");
 
-  // The images of a long chat are too large for one response, so only the newest ones are included.
-  const photo = () => workspace.uploadChatAttachment({ mimeType: "image/jpeg", content: new Uint8Array(3_000_000) });
-  const gallery = await workspace.newChat("Old", null, null, [await photo()]);
-  await workspace.sendChatMessage(gallery, "New", null, null, [await photo(), await photo()]);
-  const shown = (await workspace.getChatHistory(gallery)).messages.map(
-    (entry) => entry.type === "message" && entry.attachments?.map(({ content }) => content?.length ?? 0),
-  );
-  expect(shown).toEqual([[0], [3_000_000, 3_000_000]]);
-
   const [command] = await workspace.listSlashCommands();
   await workspace.sendChatMessage(chat, { id: command!.selection, args: "a party" }, "velmo/pro");
   await idle(workspace);
@@ -252,6 +243,55 @@ test("the model gets files, connections and commands in a suitable form", async 
     { type: "message", message: "Planned." },
   ]);
   await expect(workspace.sendChatMessage(chat, { id: { commandId: "no" }, args: "" }, null)).rejects.toThrow("isn’t offered");
+});
+
+test("a request that is repeated after a lost connection runs once, also after a restart", async () => {
+  const model = await startModel();
+  const server = await serve();
+  const { api, token } = await server.signUp();
+  model.say({ text: "One" }, { text: "Two" }, { text: "Three" });
+  const requests: ((workspace: RpcStub<Workspace>) => PromiseLike<unknown>)[] = [
+    (workspace: RpcStub<Workspace>) => workspace.newChat("A", "velmo/pro", null, null, null, null, null, "first"),
+    (workspace: RpcStub<Workspace>) => workspace.sendChatMessage(0, "Yes", "velmo/pro", null, null, null, "second"),
+    (workspace: RpcStub<Workspace>) => workspace.retryAgent(0, "velmo/pro", 3, null, "third"),
+  ];
+  const another = async () => (await server.connect().authenticate(token)).newBrimlo("workspace");
+  const workspaces = [await api.newBrimlo("workspace"), await another()];
+  for (const request of requests) {
+    await Promise.all(workspaces.map(request));
+    await idle(workspaces[0]!);
+  }
+  await server.restart();
+  const workspace = await another();
+  const results = [];
+  for (const request of requests) results.push(await request(workspace));
+  expect(results).toEqual([0, undefined, undefined]);
+  const said = (await workspace.getChatHistory(0)).messages.map((entry) => entry.type === "message" && entry.message);
+  expect(said).toEqual(["A", "One", "Yes", "Three"]);
+  expect(model.requests.filter(({ isTitle }) => !isTitle)).toHaveLength(3);
+});
+
+test("a file arrives in pieces, of which one may be repeated, and is loaded in parts", async () => {
+  const { api } = await (await serve()).signUp();
+  const workspace = await api.newBrimlo();
+  const content = Uint8Array.from({ length: 10 }, (_, index) => index);
+  const file = await workspace.beginChatAttachment({ mimeType: "image/png", size: 10, name: "a.png" });
+  const add = (from: number, to: number) => workspace.addToChatAttachment(file.id, from, content.slice(from, to));
+  await add(0, 6);
+  await expect(workspace.newChat("See", null, null, [file])).rejects.toThrow("Attach it again");
+  await expect(add(7, 10)).rejects.toThrow("piece");
+  await add(0, 6);
+  await add(6, 10);
+  await expect(workspace.addToChatAttachment(file.id, 6, content)).rejects.toThrow("piece");
+  const chat = await workspace.newChat("See", null, null, [file]);
+  await expect(add(0, 6)).rejects.toThrow();
+  // A chat's history must stay small, so that it loads on a slow connection.
+  const [message] = (await workspace.getChatHistory(chat)).messages;
+  expect(message).toMatchObject({ attachments: [{ ...file, name: "a.png", mimeType: "image/png", size: 10 }] });
+  expect(message).not.toHaveProperty("attachments.0.content");
+  const parts = [undefined, { from: 4, length: 3 }, { from: 8, length: 9 }];
+  const loaded = parts.map(async (part) => [...(await workspace.getChatAttachmentContent(chat, file.id, part))]);
+  expect(await Promise.all(loaded)).toEqual([[...content], [4, 5, 6], [8, 9]]);
 });
 
 const LIST = `import { DurableObject } from "cloudflare:workers";

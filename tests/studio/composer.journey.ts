@@ -250,10 +250,11 @@ test("files: at most ten, images scaled down, private keys rejected, and kept wh
   await page.getByLabel("Sending fails").uncheck();
   await send();
   await toast("Sent without 1 file that failed to upload");
-  const { attachments } = (await sentMessage()) as { attachments: { name: string; content?: Uint8Array }[] };
+  const { attachments } = (await sentMessage()) as { attachments: { id: string; name: string }[] };
   expect(attachments.map(({ name }) => name)).toEqual(["9.txt", "wide.png", "drawing.svg"]);
   // Bytes 16 to 23 of a PNG are its width and height.
-  const sent = new DataView(Uint8Array.from(attachments[1]!.content!).buffer);
+  const workspace = await person.account.openBrimlo([...seen].at(-1)!);
+  const sent = new DataView(Uint8Array.from(await workspace.getChatAttachmentContent(0, attachments[1]!.id)).buffer);
   expect([sent.getUint32(16), sent.getUint32(20)]).toEqual([1_568, 784]);
   expect([called("uploadChatAttachment"), await tiles.count()]).toEqual([uploads, 0]);
 });

@@ -103,6 +103,38 @@ test("an upload is retried after a lost connection, unless the file has another 
   expect(given).toEqual([next]);
 });
 
+test("a large file is uploaded in pieces and continues after a lost connection; an older server gets it as a whole", async () => {
+  const content = Uint8Array.from({ length: 200_000 }, (_, index) => index % 251);
+  const file = { mimeType: "application/pdf", content, name: "plan.pdf" };
+  const received = new Uint8Array(content.length);
+  const begins: number[] = [];
+  const server = {
+    beginChatAttachment: async () => ({ id: "pieces" }),
+    async addToChatAttachment(_id: string, from: number, piece: Uint8Array) {
+      begins.push(from);
+      if (begins.length === 2) throw new Error("RPC session was shut down");
+      received.set(piece, from);
+    },
+  };
+  const upload = (workspace: object) =>
+    uploadToWorkspace(
+      () => workspace as never,
+      file,
+      null,
+      () => true,
+    );
+  expect((await upload(server)).reference).toEqual({ id: "pieces" });
+  expect(received).toEqual(content);
+  // Only the piece that was lost is sent again.
+  expect(begins.slice(0, 3)).toEqual([0, begins[1], begins[1]]);
+
+  const older = {
+    beginChatAttachment: () => Promise.reject(new TypeError("'beginChatAttachment' is not a function.")),
+    uploadChatAttachment: async (given: typeof file) => ({ id: given === file ? "whole" : "" }),
+  };
+  expect((await upload(older)).reference).toEqual({ id: "whole" });
+});
+
 test("attached text counts for a message's length", () => {
   const part = (length: number) => ({ type: "text", text: "a".repeat(length) });
   expect(messageLengthError("a".repeat(150_000), [part(50_000), { type: "file", url: "a".repeat(9) }])).toBe(null);

@@ -1,5 +1,7 @@
 import { containsPrivateKey } from "../../common/private-keys.ts";
-import { isConnectionError } from "../foundation/errors.ts";
+import { isConnectionError, isMissingMethodError } from "../foundation/errors.ts";
+import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { transferInPieces } from "../foundation/transfer-pieces.ts";
 import type { UploadedFile } from "./cloud-attachments.ts";
 import { privateKeyFileError } from "./local-message-parts.ts";
 import type { GetWorkspace } from "./slash-commands.ts";
@@ -12,11 +14,11 @@ function readableText(content: Uint8Array): string | null {
   return new TextDecoder(wide ?? "utf-8").decode(content);
 }
 
-/** Time in ms during which uploads are retried after a lost connection. */
-const PATIENCE_MS = 60_000;
+/** Files up to this size in bytes are uploaded with one call. */
+const MAX_SINGLE_CALL = 64 * 1024;
 
 /**
- * Uploads a file for a message. Retries after a lost connection while the file is still wanted. Files with a private key aren't uploaded:
+ * Uploads a file for a message. Continues after a lost connection while the file is still wanted. Files with a private key aren't uploaded:
  * rejects with an error message for the person.
  */
 export async function uploadToWorkspace(
@@ -27,17 +29,36 @@ export async function uploadToWorkspace(
 ): Promise<UploadedFile> {
   const text = file.mimeType.startsWith("image/") ? null : readableText(file.content);
   if (text !== null && containsPrivateKey(text)) throw new Error(privateKeyFileError(file.name));
-  const patientUntil = Date.now() + PATIENCE_MS;
-  for (;;) {
-    try {
-      const workspace = await getWorkspace();
-      const { id } = await workspace.uploadChatAttachment(file, modelId);
-      // Deletes the file from the workspace that has it, even if the message box uses another one by then.
-      return { reference: { id }, discard: () => workspace.deleteChatAttachment(id) };
-    } catch (error) {
-      if (!isConnectionError(error) || Date.now() > patientUntil) throw error;
-      await new Promise((resolve) => setTimeout(resolve, 1_000));
-      if (!isWanted()) throw error;
+  let workspace: WorkspaceStub;
+  async function call<Result>(work: () => PromiseLike<Result>): Promise<Result> {
+    for (;;) {
+      try {
+        workspace = await getWorkspace();
+        return await work();
+      } catch (error) {
+        if (!isConnectionError(error)) throw error;
+        await new Promise((resolve) => setTimeout(resolve, 1_000));
+        if (!isWanted()) throw error;
+      }
     }
   }
+  const uploadWhole = () => call(() => workspace.uploadChatAttachment(file, modelId));
+  async function uploadInPieces() {
+    const { name, mimeType, content } = file;
+    const begun = await call(() => workspace.beginChatAttachment({ name, mimeType, size: content.length }));
+    await transferInPieces(content.length, async (from, length) => {
+      if (!isWanted()) throw new Error("The file was removed.");
+      await call(() => workspace.addToChatAttachment(begun.id, from, content.subarray(from, from + length)));
+      return length;
+    });
+    return begun;
+  }
+  const { id } = await (file.content.length <= MAX_SINGLE_CALL
+    ? uploadWhole()
+    : uploadInPieces().catch((error) => {
+        if (isMissingMethodError(error)) return uploadWhole();
+        throw error;
+      }));
+  // Deletes the file from the workspace that has it, even if the message box uses another one by then.
+  return { reference: { id }, discard: () => workspace.deleteChatAttachment(id) };
 }

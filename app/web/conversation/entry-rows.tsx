@@ -127,7 +127,13 @@ function Asked({ row: { message, command }, controls }: EntryProps) {
       className="group/row ml-auto grid max-w-[min(600px,85%)] justify-items-end gap-1.5"
     >
       {!isOwn && <p className="max-w-full truncate text-small font-medium text-ink-soft">{author.name}</p>}
-      {said?.attachments?.length ? <MessageAttachments attachments={said.attachments} onDownload={controls.download} /> : null}
+      {said?.attachments?.length ? (
+        <MessageAttachments
+          attachments={said.attachments}
+          source={{ chatId: said.chatId, getWorkspace: controls.workspace }}
+          onDownload={controls.download}
+        />
+      ) : null}
       {(command || said?.message) && (
         <div
           className={`${markdownContent} min-w-0 rounded-2xl rounded-br-[4px] ${isOwn ? "bg-tint" : "border border-line-strong bg-surface"} px-[15px] py-[11px] text-read leading-[22px]`}

@@ -1,5 +1,6 @@
 import type { RpcStub } from "capnweb";
 import type { Brimlo, ObserverConfigurator, Workspace } from "../../../server-api/index.ts";
+import { callWithRetry } from "./session/retry-call.ts";
 import type { AccountStub } from "./session/rpc-session.ts";
 
 export type WorkspaceStub = RpcStub<Workspace>;
@@ -24,21 +25,47 @@ export function openWorkspace(
 /** Returns the id of an opened workspace, for cache keys. Empty for a new workspace. */
 export const workspaceIdOf = (workspace: object) => ids.get(workspace) ?? "";
 
-/** Creates a workspace and returns its stub. The caller must dispose of it. */
-export const newWorkspace = (api: AccountStub) => api.newBrimlo() as unknown as WorkspaceStub;
+/** Creates a workspace and returns its stub. The caller must dispose of it. Calls with the same idempotency key create only one. */
+export const newWorkspace = (api: AccountStub, key?: string) => api.newBrimlo(key) as unknown as WorkspaceStub;
+
+/** Runs `work` with a workspace's stub, and disposes of it afterwards. */
+export async function withWorkspace<Result>(
+  api: AccountStub,
+  id: string,
+  work: (workspace: WorkspaceStub) => PromiseLike<Result>,
+): Promise<Result> {
+  const workspace = openWorkspace(api, id);
+  try {
+    return await work(workspace);
+  } finally {
+    workspace[Symbol.dispose]();
+  }
+}
+
+/**
+ * Calls a workspace until it answers: after a lost connection, `work` is repeated on the next session, even if the page that started it is
+ * closed. Only for idempotent calls. `opened` is any stub that `openWorkspace` returned for the workspace.
+ */
+export function callWorkspace<Result>(
+  opened: WorkspaceStub,
+  work: (workspace: WorkspaceStub) => PromiseLike<Result>,
+): Promise<Result> {
+  const id = workspaceIdOf(opened);
+  return callWithRetry((api) => withWorkspace(api, id, work));
+}
 
 /** Runs `work` with an app's stub, and disposes of the app and its workspace afterwards. */
-export async function withApp<Result>(
+export function withApp<Result>(
   api: AccountStub,
   { workspaceId, brimloId }: { workspaceId: string; brimloId: number },
   work: (app: RpcStub<Brimlo>) => Promise<Result>,
 ): Promise<Result> {
-  const workspace = openWorkspace(api, workspaceId);
-  const app = workspace.getBrimlo(brimloId) as unknown as RpcStub<Brimlo>;
-  try {
-    return await work(app);
-  } finally {
-    app[Symbol.dispose]();
-    workspace[Symbol.dispose]();
-  }
+  return withWorkspace(api, workspaceId, async (workspace) => {
+    const app = workspace.getBrimlo(brimloId) as unknown as RpcStub<Brimlo>;
+    try {
+      return await work(app);
+    } finally {
+      app[Symbol.dispose]();
+    }
+  });
 }

@@ -302,7 +302,7 @@ export interface Workspace extends RpcTarget {
   /** Also deletes the chat's files, its proposed changes, and apps that exist only there. */
   deleteChat(chatId: number, agreed?: AcceptedLoss): MaybePromise<void>;
   /** Deletes all messages from the sequence on. */
-  rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss): MaybePromise<void>;
+  rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss | null, key?: string | null): MaybePromise<void>;
   /** Runs the model again on the chat's messages. With `sequence`, first deletes all messages from there on, like `rewindChat`. */
   retryAgent(
     chatId: number,

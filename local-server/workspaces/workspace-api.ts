@@ -503,8 +503,10 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     ];
     return sentences.filter(Boolean).join(" ") || null;
   }
-  async rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss) {
-    const from = Number(sequence);
+  rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss | null, key?: string | null): Promise<void> {
+    return this.#once(key, () => this.#rewind(chatId, Number(sequence), agreed ?? undefined));
+  }
+  async #rewind(chatId: number, from: number, agreed?: AcceptedLoss) {
     const { chats, entries, proposedChanges } = this.#open;
     const id = chats.exists(this.#id, chatId);
     const lost = agreed?.acceptLoss ? null : await this.previewRewind(id, from);
@@ -528,7 +530,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
       const known = chats.exists(this.#id, chatId);
       // Throws if no model can answer, before the old answer is deleted.
       if (modelId) ai.modelOf(this.#session.accountId, modelId);
-      if (typeof sequence === "number") await this.rewindChat(known, sequence, agreed ?? undefined);
+      if (typeof sequence === "number") await this.#rewind(known, sequence, agreed ?? undefined);
       await this.#answer(known, modelId);
     });
   }

@@ -1,4 +1,4 @@
-import { FileText, IconButton, Spinner, Tooltip, X } from "../ui/index.ts";
+import { Button, FileText, IconButton, Spinner, Tooltip, X } from "../ui/index.ts";
 import { type Attachment, type AttachmentTray, type Destination, summarizeAttachments } from "./attachment-tray.ts";
 import { FolderUploadProgress } from "./folder-upload-progress.tsx";
 
@@ -33,6 +33,7 @@ export function AttachmentList({
   }
   const single = attachments.filter(({ folder }) => !folder);
   const { failed } = summarizeAttachments(attachments);
+  const canRetry = single.some(({ state }) => state === "error");
   return (
     // Limited height, so that the text and the Send button stay visible.
     <div className="grid max-h-[min(176px,25vh)] gap-2 overflow-y-auto px-3 pb-2">
@@ -58,6 +59,11 @@ export function AttachmentList({
           {[...Map.groupBy(failed, ({ reason }) => reason)]
             .map(([reason, files]) => words.failure(namesOf(files), reason))
             .join(" ")}
+          {canRetry && (
+            <Button size="small" className="ml-2" onClick={() => tray.retry(single.map(({ id }) => id))}>
+              Retry
+            </Button>
+          )}
         </p>
       )}
     </div>

@@ -43,7 +43,7 @@ export type ComposerProps = {
   blockedReason?: string;
 
   /** Set while the chat's agent is working. `progress` describes its current step. */
-  agent?: { progress?: string; stop?: () => void } | null;
+  agent?: { progress?: string; stop?: () => void; isStopping?: boolean } | null;
   /** Shows a menu for the agent mode. */
   mode?: { value: AgentMode; change: (mode: AgentMode) => void };
   /** Display options of the chat, shown in the options menu. */

@@ -7,7 +7,7 @@ import { guardPrivateKey } from "../foundation/secrets/private-key-guard.ts";
 import { callWithRetry } from "../foundation/session/retry-call.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useVendorBranding } from "../foundation/vendors.ts";
-import { ArrowUp, addToast, focusIfLost, focusOnArrival, IconButton, Square } from "../ui/index.ts";
+import { ArrowUp, addToast, Button, focusIfLost, focusOnArrival, IconButton, Square } from "../ui/index.ts";
 import { useVoiceInput } from "../voice/use-voice-input.ts";
 import { VoiceButtons } from "../voice/voice-buttons.tsx";
 import { AttachmentList } from "./attachment-list.tsx";
@@ -388,7 +388,11 @@ export function ChatComposer(props: ComposerProps) {
               })
             }
           />
-          {agent?.stop ? (
+          {agent?.isStopping ? (
+            <Button variant="primary" className="rounded-full" busy>
+              Stopping…
+            </Button>
+          ) : agent?.stop ? (
             <IconButton
               label="Stop agent"
               tone="primary"

@@ -129,6 +129,7 @@ export function useChatDrafts(
 
   return {
     message: boxOf(chatId),
+    boxOf,
     destination,
     /** Call this when a chat was deleted: its draft moves to the box for a new chat. `tell` receives whether there was a draft. */
     moveToNew: (id: number, tell: Gone["tell"]) => setGone((before) => [...before, { id, tell }]),

@@ -178,7 +178,8 @@ export function ConversationPanel(props: Props) {
     followed.current = id;
     onNavigate(id);
   };
-  const sending = useSending({ keptAs, store, overseer, chatId, messages, box: box.message, onBegun: showBegun });
+  const { message, boxOf } = box;
+  const sending = useSending({ keptAs, store, overseer, chatId, messages, box: message, boxOf, onBegun: showBegun });
   answering.current = sending.modelId;
 
   const changes = useChanges({ overseer, chatId, chat, messages, findProblem: props.findProblem });
@@ -284,7 +285,13 @@ export function ConversationPanel(props: Props) {
     blockedReason: blocked,
     modelId: sending.modelId,
     newChat: chatId === null,
-    agent: working ? { progress: runProgressText(messages, seconds) ?? undefined, stop: () => void sending.stop() } : null,
+    agent: working
+      ? {
+          progress: runProgressText(messages, seconds) ?? undefined,
+          stop: () => void sending.stop(),
+          isStopping: sending.isStopping,
+        }
+      : null,
     mode: sending.mode,
     thinking,
     usage,

@@ -1,6 +1,6 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
-import { Button, Spinner } from "../ui/index.ts";
+import { Button, CircleAlert, Spinner } from "../ui/index.ts";
 import { useFollowBottom } from "../ui/use-follow-bottom.ts";
 import { AnswerFeedback } from "./answer-feedback-prompt.tsx";
 import { DraftBar } from "./change-rows.tsx";
@@ -10,6 +10,7 @@ import { ChatRow } from "./entry-rows.tsx";
 import { createOpenSteps, OpenSteps } from "./expanded-steps.ts";
 import { buildTimeline, isRequest, type TimelineRow, turnApps, turnEnds } from "./timeline.ts";
 import { RunningTools, ThinkingRow, useSeconds } from "./tool-call-rows.tsx";
+import { isQuestion } from "./use-sending.ts";
 
 const NEAR_TOP = 600;
 const RING_TIME = 2_500;
@@ -54,6 +55,8 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
 
   const { stream } = chat;
   const answered = last?.author.type === "agent";
+  const said = messages.findLast(({ type }) => type === "message" || type === "error");
+  const isUnanswered = !working && said !== undefined && isQuestion(said);
   const drawn = rows.map((row, index) => {
     const anchor = row.kind === "message" || row.kind === "work" ? row.last : -1;
     const end = ends.includes(anchor) ? (anchor === latestEnd ? "latest" : "earlier") : null;
@@ -93,6 +96,7 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
             ...drawn.slice(0, asked),
             <AnswerFeedback key="feedback" chatId={chatId} working={working} answer={answerAt(rows.at(-1), latestEnd)} />,
             <DraftBar key="draft" changes={changes} working={working} />,
+            isUnanswered && <Unanswered key="unanswered" onRetry={controls.retry} />,
             working && <Now key="now" stream={stream ?? newStream()} answered={answered} thinkingOpen={controls.thinkingOpen} />,
             ...drawn.slice(asked),
           ]}
@@ -101,6 +105,17 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
     </OpenSteps>
   );
 }
+
+/** Shown after a second, because an answer begins shortly after its question has arrived. */
+const Unanswered = ({ onRetry }: { onRetry: () => void }) => (
+  <p className="flex animate-[ui-late_0s_1s_backwards] items-center gap-2.5 text-ink-soft">
+    <CircleAlert className="size-3.75 flex-none text-ink-faint" />
+    <span className="flex-1">This message has no answer.</span>
+    <Button size="small" onClick={onRetry}>
+      Retry
+    </Button>
+  </p>
+);
 
 type NowProps = { stream: ChatStream; answered: boolean; thinkingOpen: boolean };
 /** Streaming part of the current answer. */

@@ -1,6 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { AcceptedLoss, ChatMessage } from "../../../server-api/index.ts";
-import { canPersistDraft } from "../../common/can-persist-draft.ts";
 import { loadAgentMode, saveAgentMode } from "../chat/agent-modes.ts";
 import { referencesOf } from "../chat/cloud-attachments.ts";
 import type { Outgoing } from "../chat/composer-props.ts";
@@ -14,7 +13,8 @@ import {
   NOT_AVAILABLE_YET_MESSAGE,
 } from "../foundation/errors.ts";
 import { messageTooLongError } from "../foundation/limits.ts";
-import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { callWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
+import { MAX_WAIT_MS } from "../foundation/session/retry-call.ts";
 import { useConnectionLost } from "../foundation/session/rpc-context.tsx";
 import { messageLimitDetail } from "../foundation/session/server-errors.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -25,24 +25,11 @@ import { fileOf } from "./attachments.ts";
 import { fillBox, prependToDraft, restoreStash, restoreStashedDraft } from "./chat-drafts.ts";
 import type { ChatStore } from "./chat-store.ts";
 import { confirmDataLoss } from "./confirm-data-loss.ts";
-import { loadQueued, messageText, type QueuedMessage, storeQueued, withSendLock } from "./queued-message.ts";
+import { loadQueued, queueMessage, storeQueued, useQueued, withSendLock } from "./queued-message.ts";
 
 const fail = (title: string, description?: string | null) => {
   addToast({ title, variant: "error", ...(description ? { description } : {}) });
 };
-
-/**
- * Returns whether the queued message is already in the chat: the connection may have been lost after the server saved the message and
- * before its response arrived.
- */
-async function hasArrived(overseer: WorkspaceStub, queued: QueuedMessage): Promise<boolean> {
-  const { messages } = await overseer.getChatHistory(queued.chatId);
-  return messages.some((entry) => {
-    if (entry.sequence <= queued.after || entry.author.type !== "user") return false;
-    if (entry.type === "slashCommand") return typeof queued.message !== "string" && entry.request.args === queued.message.args;
-    return entry.type === "message" && messageText(entry).trim() === messageText(queued).trim();
-  });
-}
 
 type Given = {
   /** Storage scope: account and workspace. A queued message is never sent from another person's account. */
@@ -53,18 +40,19 @@ type Given = {
   messages: readonly ChatMessage[];
   /** Message draft of the chat on screen. */
   box: MessageDraft;
+  boxOf: (chatId: number) => MessageDraft;
   onBegun: (chatId: number) => void;
 };
 
 /** Everything that makes the chat's agent work: sending, editing, regenerating, retrying. If an action fails, the text stays in the box. */
-export function useSending({ keptAs, store, overseer, chatId, messages, box, onBegun }: Given) {
+export function useSending({ keptAs, store, overseer, chatId, messages, box, boxOf, onBegun }: Given) {
   const connectionLost = useConnectionLost();
   const { models, selectedModel, setSelectedModel, modelForMessage } = useStudio();
   const model = useRef(modelForMessage);
   model.current = modelForMessage;
   const metadata = chatId === null ? null : store.chat(chatId).metadata;
   const working = metadata?.activeAgent;
-  const [queued, setQueued] = useState(() => loadQueued(keptAs));
+  const queued = useQueued(keptAs);
   const [editing, setEditing] = useState<number | null>(null);
   useEffect(
     () => () => {
@@ -85,52 +73,22 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
   // Ignore a model that is no longer offered.
   const isOffered = own !== undefined && (!models.length || models.some(({ id }) => id === own));
   const modelId = working?.id ?? (isOffered ? own : selectedModel);
-  const queue = useCallback(
-    (message: QueuedMessage | null) => {
-      setQueued(message);
-      storeQueued(keptAs, message);
-    },
-    [keptAs],
-  );
+  /** Repeats a call after a lost connection. The call needs an idempotency key, unless repeating it changes nothing. */
+  const request = <Result>(work: (workspace: WorkspaceStub) => PromiseLike<Result>) => callWorkspace(overseer, work, MAX_WAIT_MS);
 
   const branding = useVendorBranding(useMaybeAuthenticatedApi()?.authenticatedApi);
-  function giveBack({ message, capsules, attachments }: QueuedMessage) {
-    queue(null);
-    prependToDraft(box, typeof message === "string" ? draftOf(message, capsules, branding) : { text: message.args, tokens: [] });
-    if (attachments) addToast({ title: "Attach the files again", description: "Only your words are back in the box." });
-  }
-
-  // Send the queued message on a later session than the one it was written in, and only if it hasn't been delivered.
-  const writtenOn = useRef<WorkspaceStub | null>(null);
+  // Move a returned message to the box of its chat, unless this or another window has just sent or moved it.
   useEffect(() => {
-    if (!queued || connectionLost || overseer === writtenOn.current) return;
-    let over = false;
-    void withSendLock(keptAs, async () => {
-      if (over) return;
-      // Another window may have sent, cancelled or replaced the queued message.
-      const waiting = loadQueued(keptAs);
-      if (!waiting) return setQueued(null);
-      try {
-        if (!(await hasArrived(overseer, waiting))) {
-          const { chatId, message, capsules, attachments, formats } = waiting;
-          const modelId = waiting.modelId ?? (await model.current());
-          // The message was cancelled, or a newer session handles it.
-          if (over) return;
-          await overseer.sendChatMessage(chatId, message, modelId, capsules, attachments, formats);
-        }
-        queue(null);
-      } catch (error) {
-        // After a connection error, the next session retries.
-        if (over || isConnectionError(error)) return;
-        console.error("Failed to send the queued message:", error);
-        fail("Your message couldn’t be sent", "It’s back in the box; send it again.");
-        giveBack(waiting);
-      }
+    if (!queued?.isReturned) return;
+    void withSendLock(keptAs, () => {
+      if (!loadQueued(keptAs)) return;
+      storeQueued(keptAs, null);
+      const { chatId, message, capsules, attachments } = queued;
+      const draft = typeof message === "string" ? draftOf(message, capsules, branding) : { text: message.args, tokens: [] };
+      prependToDraft(boxOf(chatId), draft);
+      if (attachments) addToast({ title: "Attach the files again", description: "Only your words are back in the box." });
     });
-    return () => {
-      over = true;
-    };
-  }, [keptAs, queued, connectionLost, overseer, queue, box]);
+  }, [keptAs, queued]);
 
   function retryModel(): string | null {
     if (modelId !== null) return modelId;
@@ -163,30 +121,20 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       throw new Error(tooLong);
     }
     const files = attachments.length ? referencesOf(attachments) : null;
-    const hold = (title: string): never => {
+    const key = crypto.randomUUID();
+    const queue = (modelId: string | null) =>
+      chatId !== null &&
+      queueMessage(keptAs, { chatId, message, modelId, capsules, attachments: files, formats, key, at: Date.now() });
+    if (connectionLost) {
+      const isPlain = replaced === null && !files && !capsules?.length;
+      if (isPlain && queue(chosen)) return;
+      const isWaiting = loadQueued(keptAs) !== null;
+      const title = isWaiting
+        ? "A message is already waiting to send."
+        : "Reconnecting… Send this again once the connection is back.";
       addToast({ title });
       throw new Error(title);
-    };
-    /** The queue is stored unencrypted on this computer, so messages that may contain secrets are never queued. */
-    const canWait = canPersistDraft(messageText({ message }));
-    // All windows of the workspace share one queued message.
-    const isFree = () => loadQueued(keptAs) === null;
-    const wait = (id: number) => {
-      const after = replaced === null ? (messages.at(-1)?.sequence ?? -1) : replaced - 1;
-      queue({ chatId: id, message, modelId: chosen, capsules, attachments: files, formats, after });
-      writtenOn.current = overseer;
-      if (!isFree()) return;
-      // The browser's storage is full.
-      setQueued(null);
-      hold("The connection was lost. Send this again once it is back.");
-    };
-    if (connectionLost) {
-      if (!isFree()) hold("A message is already waiting to send.");
-      if (chatId === null || replaced !== null || files || capsules?.length || !canWait) {
-        hold("Reconnecting… Send this again once the connection is back.");
-      } else return wait(chatId);
     }
-    let rewinding = false;
     /** The person has already seen why the message isn't sent. */
     let told = false;
     try {
@@ -198,29 +146,34 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       }
       if (chatId === null) {
         const mode = isDesktop() ? choice : null;
-        onBegun(await overseer.newChat(message, modelId, capsules, files, formats, mode));
-        return;
+        const begin = (workspace: WorkspaceStub) =>
+          workspace.newChat(message, modelId, capsules, files, formats, mode, null, key);
+        return onBegun(await request(begin));
       }
       if (replaced !== null) {
-        rewinding = true;
         if (box.laidAside) box.laidAside.earlier = null;
         const question = { title: "Replace this message?", confirmLabel: "Replace" };
-        told = !(await confirmDataLoss(question, (agreed) => overseer.rewindChat(chatId, replaced, agreed)));
+        const rewind = (agreed: AcceptedLoss) =>
+          request((workspace) => workspace.rewindChat(chatId, replaced, agreed, `${key}/rewind`));
+        told = !(await confirmDataLoss(question, rewind));
         if (told) throw new Error("The person keeps what would go.");
-        rewinding = false;
         setEditing(null);
       }
-      await overseer.sendChatMessage(chatId, message, modelId, capsules, files, formats);
+      const send = (workspace: WorkspaceStub) =>
+        workspace.sendChatMessage(chatId, message, modelId, capsules, files, formats, key);
+      try {
+        await send(overseer);
+      } catch (error) {
+        // The message may have arrived. The queue outlasts this page; messages that can't be queued stay in the box until they are sent.
+        if (!isConnectionError(error)) throw error;
+        if (!queue(modelId)) await request(send);
+      }
     } catch (error) {
       if (told) throw error;
       if (replaced !== null && isMissingMethodError(error)) {
         addToast({ title: "Editing an earlier message isn’t available yet", description: NOT_AVAILABLE_YET_MESSAGE });
         throw error;
       }
-      // The replaced message may still exist. Don't queue: the queue would append the message instead of replacing the old one.
-      if ((rewinding || !canWait) && isConnectionError(error)) hold("The connection was lost. Send this again once it is back.");
-      // The message may have been delivered. The next session checks that before sending it again.
-      if (isConnectionError(error) && chatId !== null && isFree()) return wait(chatId);
       console.error("Failed to send message:", error);
       const title = chatId === null ? "Failed to start conversation" : "Failed to send message";
       fail(title, messageLimitDetail(error) ?? friendlyErrorMessage(error, ""));
@@ -228,17 +181,26 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
     }
   }
 
-  /** Makes the agent answer again after `prepare` has resolved with true. */
-  async function answerAgain(prepare: (overseer: WorkspaceStub, id: number) => PromiseLike<boolean> | true, failure: string) {
+  const isAnsweringAgain = useRef(false);
+  /** Makes the agent answer again. With `from`, first deletes all messages from that sequence on. */
+  async function answerAgain(from: number | null, failure: string, known?: AcceptedLoss) {
     const model = retryModel();
-    if (chatId === null || !model) return;
+    if (chatId === null || !model || isAnsweringAgain.current) return;
+    isAnsweringAgain.current = true;
+    const key = crypto.randomUUID();
+    const retry = (agreed: AcceptedLoss) => request((workspace) => workspace.retryAgent(chatId, model, from, agreed, key));
     try {
-      if (await prepare(overseer, chatId)) await overseer.retryAgent(chatId, model);
+      await confirmDataLoss({ title: "Answer again?", confirmLabel: "Answer again" }, retry, known);
     } catch (error) {
       console.error(`${failure}:`, error);
       fail(friendlyErrorMessage(error, failure));
+    } finally {
+      isAnsweringAgain.current = false;
     }
   }
+
+  /** Chat whose agent is being stopped. */
+  const [stopping, setStopping] = useState<number | null>(null);
 
   return {
     modelId,
@@ -246,18 +208,11 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       setSelectedModel(id);
       if (chatId !== null) setChosenHere({ chatId, since: answer?.sequence, id });
     },
-    queued,
+    queued: queued?.isReturned ? null : queued,
     editing,
     send,
     say,
-    cancelQueued() {
-      setQueued(null);
-      // Wait for the lock if the message is being sent. Afterwards it is either in the chat or back in the box, never both.
-      void withSendLock(keptAs, () => {
-        const waiting = loadQueued(keptAs);
-        if (waiting) giveBack(waiting);
-      });
-    },
+    cancelQueued: () => queued && storeQueued(keptAs, { ...queued, isReturned: true }),
     async edit(entry: Extract<ChatMessage, { type: "message" }>) {
       if (box.get().sending) return;
       const files = [...restoreStashedDraft(box), ...box.tray.get().map(({ source }) => source)];
@@ -282,25 +237,19 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       fillBox(box, EMPTY_DRAFT);
       restoreStash(box);
     },
-    regenerate: (known: AcceptedLoss = {}) =>
-      answerAgain((workspace, id) => {
-        const from = answerToReplace(messages);
-        if (from === null) return true;
-        const rewind = (agreed: AcceptedLoss) =>
-          workspace.rewindChat(id, from, agreed).then(undefined, (error: unknown) => {
-            if (!isMissingMethodError(error)) throw error;
-          });
-        return confirmDataLoss({ title: "Answer again?", confirmLabel: "Answer again" }, rewind, known);
-      }, "Failed to regenerate response"),
-    retry: () => answerAgain(() => true, "Failed to retry agent"),
+    regenerate: (known?: AcceptedLoss) => answerAgain(answerToReplace(messages), "Failed to regenerate response", known),
+    retry: () => answerAgain(null, "Failed to retry agent"),
+    isStopping: chatId !== null && stopping === chatId,
     async stop() {
       if (chatId === null) return;
+      setStopping(chatId);
       try {
-        await overseer.stopAgent(chatId);
+        await request((workspace) => workspace.stopAgent(chatId));
       } catch (error) {
         console.error("Failed to stop agent:", error);
         fail("Failed to stop agent");
       }
+      setStopping(null);
     },
     /** Agent mode of the chat. Undefined in a browser, where it can't be changed. */
     mode: isDesktop()

@@ -44,14 +44,16 @@ export async function withWorkspace<Result>(
 
 /**
  * Calls a workspace until it answers: after a lost connection, `work` is repeated on the next session, even if the page that started it is
- * closed. Only for idempotent calls. `opened` is any stub that `openWorkspace` returned for the workspace.
+ * closed. Only for idempotent calls. `opened` is any stub that `openWorkspace` returned for the workspace. Rejects after `maxWait` ms
+ * without a connection.
  */
 export function callWorkspace<Result>(
   opened: WorkspaceStub,
   work: (workspace: WorkspaceStub) => PromiseLike<Result>,
+  maxWait?: number,
 ): Promise<Result> {
   const id = workspaceIdOf(opened);
-  return callWithRetry((api) => withWorkspace(api, id, work));
+  return callWithRetry((api) => withWorkspace(api, id, work), maxWait);
 }
 
 /** Runs `work` with an app's stub, and disposes of the app and its workspace afterwards. */

@@ -2,6 +2,7 @@
 import { Outlet, useNavigate, useRouter, useRouterState } from "@tanstack/react-router";
 import { type ReactNode, Suspense, useEffect, useState } from "react";
 import { AuthModalProvider } from "../account/auth-modal.tsx";
+import { useMessageQueue } from "../conversation/queued-message.ts";
 import { hasInsetChrome, isDesktop, showsDownloadPage } from "../foundation/desktop.ts";
 import { isConnectionError } from "../foundation/errors.ts";
 import { UiFeatureFlagsProvider } from "../foundation/feature-flags.tsx";
@@ -179,6 +180,7 @@ function OnboardingGate({
 }) {
   const { value: isSetUp } = useQuery(onboarded, authenticatedApi);
   const { history } = useRouter();
+  useMessageQueue();
   const asksWhoPays = useServerConfig()?.cloudflareLimitsEnabled === true;
   useEffect(() => {
     const wanted = isSetUp && takeReturnTo();

@@ -7,6 +7,8 @@ import { signedInAccount } from "./token-store.ts";
  * too much at once.
  */
 const MAX_REPEATS = 10;
+/** Time in ms after which a message or a similar request isn't sent any more: the person may have changed their mind. */
+export const MAX_WAIT_MS = 60 * 60_000;
 
 let newest: AccountStub | null = null;
 const waiting: (() => void)[] = [];
@@ -19,10 +21,14 @@ export function setSession(api: AccountStub | null) {
 
 /**
  * Retries the call on the next session after a lost connection, up to 10 times, even if the page that started it is closed. Only for
- * idempotent calls. Rejects if the person signs out.
+ * idempotent calls. Rejects if the person signs out, and if the next session opens more than `maxWait` ms after the first try.
  */
-export async function callWithRetry<T>(call: (api: AccountStub) => PromiseLike<T>): Promise<T> {
+export async function callWithRetry<T>(
+  call: (api: AccountStub) => PromiseLike<T>,
+  maxWait = Number.POSITIVE_INFINITY,
+): Promise<T> {
   const caller = signedInAccount();
+  const began = Date.now();
   for (let left = MAX_REPEATS; ; left--) {
     const asked = newest;
     try {
@@ -34,5 +40,6 @@ export async function callWithRetry<T>(call: (api: AccountStub) => PromiseLike<T
       await new Promise<void>((goOn) => waiting.push(goOn));
       if (signedInAccount() !== caller) throw new Error("You signed out before this was done.");
     }
+    if (Date.now() - began > maxWait) throw new Error("The connection was lost for too long.");
   }
 }

@@ -28,8 +28,11 @@ let draftContext: DraftContext;
 
 function createDraft(kept: StoredDraft | null) {
   const held = createNewWorkspace();
-  const workspace = { get: () => held.get(draftContext.api), release: held.release };
-  const toCloud = workspaceFiles(workspace.get, () => draftContext.modelId);
+  const workspace = { get: (api = draftContext.api) => held.get(api), release: held.release };
+  const toCloud = workspaceFiles(
+    () => workspace.get(),
+    () => draftContext.modelId,
+  );
   const toThisComputer = taskDestination({
     say: (notice) => notice && addToast({ title: notice, variant: "info" }),
     isNew: true,

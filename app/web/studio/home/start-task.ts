@@ -14,6 +14,9 @@ import { friendlyErrorMessage } from "../../foundation/errors.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
+import { connection } from "../../foundation/session/connection.ts";
+import { callWithRetry, MAX_WAIT_MS } from "../../foundation/session/retry-call.ts";
+import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { messageLimitDetail } from "../../foundation/session/server-errors.ts";
 import { addToast } from "../../ui/index.ts";
 import { moveTaskToProject } from "../projects.ts";
@@ -31,7 +34,7 @@ function refuse(title: string, description?: string): never {
 
 type CloudStart = {
   kind: StudioKind | undefined;
-  workspace: { get: () => WorkspaceStub; release: () => void };
+  workspace: { get: (api: AccountStub) => WorkspaceStub; release: () => void };
   /** Null lets the server choose. */
   mode: AgentMode | null;
   projectId: string | null;
@@ -50,12 +53,17 @@ export async function startInCloud(
   const sent =
     typeof message === "string" ? applyKindInstruction(kind, message, capsules, formats) : { text: message, capsules, formats };
   try {
+    if (connection.get().connectionLost) throw new Error("The connection was lost.");
     const modelId = request.modelId ?? (await modelForMessage());
-    const stub = workspace.get();
-    const [chat, { id }] = await Promise.all([
-      stub.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode, agentId),
-      stub.getMetadata(),
-    ]);
+    const key = crypto.randomUUID();
+    // If only the response is lost, the repeated call returns the same chat.
+    const [chat, { id }] = await callWithRetry((api) => {
+      const stub = workspace.get(api);
+      return Promise.all([
+        stub.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode, agentId, key),
+        stub.getMetadata(),
+      ]);
+    }, MAX_WAIT_MS);
     setInTask(true);
     workspace.release();
     if (projectId) moveTaskToProject(id, projectId);

@@ -253,7 +253,10 @@ export interface Workspace extends RpcTarget {
     modelId?: string | null,
   ): MaybePromise<AttachmentReference>;
   /** Like `uploadChatAttachment`, but the content follows with `addToChatAttachment`. Older servers don't have these two methods. */
-  beginChatAttachment(file: { mimeType: string; size: number; name?: string }): MaybePromise<AttachmentReference>;
+  beginChatAttachment(
+    file: { mimeType: string; size: number; name?: string },
+    modelId?: string | null,
+  ): MaybePromise<AttachmentReference>;
   /** Adds the next piece of the file, which begins at the byte `from`. Can be repeated after a lost connection. */
   addToChatAttachment(id: string, from: number, piece: Uint8Array): MaybePromise<void>;
   /** Deletes an uploaded file that no message contains. Ignores other files. */

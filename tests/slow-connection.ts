@@ -6,19 +6,37 @@ import type { Page } from "playwright-core";
  *   const line = await slowLine(page);
  *   const letGo = line.hold("listModels");
  *
- * `delay` is in ms per message and direction.
+ * `delay` is in ms, `speed` in bytes per second, both for each direction.
  */
-export async function slowConnection(page: Page, delay = 0) {
+export async function slowConnection(page: Page, delay = 0, speed = Number.POSITIVE_INFINITY) {
   const held = new Map<string, Promise<void>>();
   let drop = () => {};
   let isCut = false;
   await page.routeWebSocket(/\/api$|\/\.velmo\/app/, (socket) => {
     if (isCut) return void socket.close();
     const server = socket.connectToServer();
+    let isOver = false;
     drop = () => {
+      isOver = true;
       void socket.close();
       void server.close();
     };
+    /** Returns a function that delivers messages in order, each after the time that the line needs for it. */
+    const line = (deliver: (text: string | Buffer) => void) => {
+      let freeAt = 0;
+      let last = Promise.resolve();
+      return (text: string | Buffer) => {
+        freeAt = Math.max(freeAt, Date.now()) + (text.length / speed) * 1000;
+        const arrivesAt = freeAt + delay;
+        last = last.then(async () => {
+          const wait = arrivesAt - Date.now();
+          if (wait > 0) await new Promise((resolve) => setTimeout(resolve, wait));
+          if (!isOver) deliver(text);
+        });
+      };
+    };
+    const toServer = line((text) => server.send(text));
+    const toPage = line((text) => socket.send(text));
     // The session protocol numbers calls in order; a response contains its call's number.
     let calls = 0;
     const waits = new Map<number, Promise<void>>();
@@ -28,14 +46,12 @@ export async function slowConnection(page: Page, delay = 0) {
         calls++;
         for (const [method, until] of held) if (JSON.stringify(call).includes(`"${method}"`)) waits.set(calls, until);
       }
-      if (delay) setTimeout(() => server.send(text), delay);
-      else server.send(text);
+      toServer(text);
     });
     server.onMessage(async (text) => {
       const [kind, call] = JSON.parse(String(text));
       if (kind === "resolve" || kind === "reject") await waits.get(call);
-      if (delay) setTimeout(() => socket.send(text), delay);
-      else socket.send(text);
+      toPage(text);
     });
   });
   return {

@@ -4,6 +4,7 @@ import type { CDPSession, Page } from "playwright-core";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, newHome, type Running, until } from "../launch.ts";
+import { takeSizeScreenshots } from "../screenshots.ts";
 
 const command = (id: string, name: string, providerLabel: string) => ({
   id,
@@ -227,6 +228,9 @@ test("files: at most ten, images scaled down, private keys rejected, and kept wh
 
   await choose(file("id_rsa", "-----BEGIN OPENSSH PRIVATE KEY-----\nTOPSECRETFILE"));
   await toast("id_rsa holds a private key, so it was not attached.");
+  await page.getByRole("alert").getByRole("button", { name: "Retry" }).click();
+  await until(async () => expect(await page.getByText(/id_rsa couldn’t upload/).count()).toBe(1));
+  await takeSizeScreenshots(page, "failed-file");
   await choose({ name: "IMG_1.heic", mimeType: "image/heic", buffer: Buffer.from("ftypheic") });
   await toast("IMG_1.heic was not attached");
   const picture = await page.evaluate(() => {

@@ -45,8 +45,8 @@ export async function uploadToWorkspace(
   const uploadWhole = () => call(() => workspace.uploadChatAttachment(file, modelId));
   async function uploadInPieces() {
     const { name, mimeType, content } = file;
-    const begun = await call(() => workspace.beginChatAttachment({ name, mimeType, size: content.length }));
-    await transferInPieces(content.length, async (from, length) => {
+    const begun = await call(() => workspace.beginChatAttachment({ name, mimeType, size: content.length }, modelId));
+    await transferInPieces("upload", content.length, async (from, length) => {
       if (!isWanted()) throw new Error("The file was removed.");
       await call(() => workspace.addToChatAttachment(begun.id, from, content.subarray(from, from + length)));
       return length;

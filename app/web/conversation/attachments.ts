@@ -11,7 +11,7 @@ async function loadAttachment(overseer: WorkspaceStub, chatId: number, attachmen
   const { id, size, mimeType: type, content } = attachment;
   if (content) return new Blob([content as BlobPart], { type });
   const pieces: BlobPart[] = [];
-  await transferInPieces(size, async (from, length) => {
+  await transferInPieces("download", size, async (from, length) => {
     const piece = await callWorkspace(overseer, (workspace) => workspace.getChatAttachmentContent(chatId, id, { from, length }));
     pieces.push(piece as BlobPart);
     return piece.length;

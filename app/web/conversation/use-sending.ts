@@ -138,12 +138,9 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
     /** The person has already seen why the message isn't sent. */
     let told = false;
     try {
-      let modelId = chosen ?? (await model.current());
-      if (replaced !== null && !modelId) {
-        modelId = retryModel();
-        told = modelId === null;
-        if (!modelId) throw new Error("No model is chosen.");
-      }
+      const modelId = chosen ?? (await model.current());
+      told = replaced !== null && !modelId && !retryModel();
+      if (told) throw new Error("No model is chosen.");
       if (chatId === null) {
         const mode = isDesktop() ? choice : null;
         const begin = (workspace: WorkspaceStub) =>

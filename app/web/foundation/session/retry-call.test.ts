@@ -14,7 +14,8 @@ function breaking(times: number) {
   };
 }
 
-test("a call is retried after lost connections, but not forever", async () => {
+test("a call is retried after lost connections, but not forever, and not after its maximum waiting time", async () => {
   expect(await callWithRetry(breaking(3))).toBe("done");
   await expect(callWithRetry(breaking(Number.POSITIVE_INFINITY))).rejects.toThrow("connection was lost");
+  await expect(callWithRetry(breaking(1), -1)).rejects.toThrow("for too long");
 });

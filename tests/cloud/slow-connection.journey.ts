@@ -1,0 +1,116 @@
+import { beforeAll, beforeEach, expect, test } from "vitest";
+import { launchForAda, type newPerson } from "../accounts.ts";
+import { goTo, type Running, until } from "../launch.ts";
+import type { ModelServer } from "../model-server.ts";
+import { takeSizeScreenshots } from "../screenshots.ts";
+import { slowConnection } from "../slow-connection.ts";
+
+let model: ModelServer;
+let app: Running;
+let person: Awaited<ReturnType<typeof newPerson>>;
+let line: Awaited<ReturnType<typeof slowConnection>>;
+beforeAll(async () => {
+  ({ model, app, person } = await launchForAda());
+  line = await slowConnection(app.page);
+  await app.page.reload();
+});
+beforeEach(() => model.reset());
+
+const box = () => app.page.getByRole("combobox", { name: "Message" });
+const log = () => app.page.getByRole("log");
+async function send(words: string) {
+  await box().fill(words);
+  await box().press("Enter");
+}
+const attach = (buffer: Buffer) =>
+  app.page
+    .locator('input[aria-label="Add files"]')
+    .last()
+    .setInputFiles([{ name: "plan.txt", mimeType: "text/plain", buffer }]);
+const attached = (state: string) =>
+  until(async () => expect(await app.page.locator(`.composer-tile[data-state=${state}]`).count()).toBe(1));
+
+/** Runs `act`, and drops the connection after the server has handled the call, but before its response arrives. */
+async function losingResponse(method: string, act: () => Promise<unknown>) {
+  const release = line.hold(method);
+  const before = model.work().length;
+  await act();
+  await until(() => expect(model.work().length).toBe(before + 1));
+  line.drop();
+  release();
+}
+
+test("a task, a message and a new answer begin once if only the server's response is lost", async () => {
+  const { page } = app;
+  model.say({ text: "One." }, { text: "Two." }, { text: "Three." });
+  const place = page.getByRole("button", { name: /^(Cloud|This PC|New folder)/ });
+  if (!(await place.textContent())?.includes("Cloud")) {
+    await place.click();
+    await page.getByRole("menuitemradio", { name: /Cloud/ }).click();
+  }
+  await attach(Buffer.alloc(200_000, "Eight places. "));
+  await attached("ready");
+  await losingResponse("newChat", () => send("Yes"));
+  await page.waitForURL(/\/workspace\//);
+  await log().getByText("One.").waitFor();
+  await log().getByText("plan.txt").waitFor();
+
+  // The chat already contains the same words.
+  await losingResponse("sendChatMessage", () => send("Yes"));
+  await log().getByText("Two.").waitFor();
+  await losingResponse("retryAgent", () => page.getByRole("button", { name: "Regenerate response" }).click());
+  await log().getByText("Three.").waitFor();
+  await until(async () => expect(await page.getByText("Connection lost").count()).toBe(0));
+  expect(await log().getByText("Yes", { exact: true }).count()).toBe(2);
+  expect(await log().getByText("Two.").count()).toBe(0);
+  expect(model.work()).toHaveLength(3);
+  expect(await person.account.listBrimlos()).toHaveLength(1);
+});
+
+test("a message that was written without a connection is sent although its chat isn't open any more, but not after an hour", async () => {
+  const { page } = app;
+  const address = new URL(page.url());
+  for (const isLate of [false, true]) {
+    model.say({ text: "Of course." });
+    const mend = line.cut();
+    await page.getByText("Connection lost").waitFor();
+    await send("Is it open?");
+    await page.getByText("Waiting to send").waitFor();
+    await goTo(page, "/");
+    if (isLate) {
+      await page.evaluate(() => {
+        const key = Object.keys(localStorage).find((name) => name.startsWith("velmo:queued-message:"))!;
+        const queued = JSON.parse(localStorage.getItem(key)!);
+        localStorage.setItem(key, JSON.stringify({ ...queued, at: queued.at - 3_700_000 }));
+      });
+    }
+    mend();
+    if (isLate) await page.getByText("Your message waited for too long").waitFor();
+    else await until(() => expect(model.work()).toHaveLength(1));
+    await goTo(page, `${address.pathname}${address.search}`);
+    await until(async () => expect(await box().inputValue()).toBe(isLate ? "Is it open?" : ""));
+    await log().getByText("Of course.").waitFor();
+    expect(await log().getByText("Is it open?").count()).toBe(1);
+  }
+  expect(model.work()).toHaveLength(1);
+  await box().fill("");
+});
+
+test("Stop takes effect as soon as the connection is back, and a question without an answer can be retried", async () => {
+  const { page } = app;
+  model.say({ until: new Promise(() => {}) }, { text: "Here it is." });
+  await send("Write a long text");
+  await until(() => expect(model.work()).toHaveLength(1));
+  const stop = page.getByRole("button", { name: "Stop agent" });
+  await stop.waitFor();
+  const mend = line.cut();
+  await stop.click();
+  await page.getByRole("button", { name: "Stopping…" }).waitFor();
+  await takeSizeScreenshots(page, "stopping");
+  mend();
+  expect(await model.work()[0]!.finished).toBe(false);
+  await page.getByText("This message has no answer.").waitFor();
+  await takeSizeScreenshots(page, "unanswered");
+  await page.getByRole("button", { name: "Retry" }).click();
+  await log().getByText("Here it is.").waitFor();
+});

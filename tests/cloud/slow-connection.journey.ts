@@ -114,3 +114,32 @@ test("Stop takes effect as soon as the connection is back, and a question withou
   await page.getByRole("button", { name: "Retry" }).click();
   await log().getByText("Here it is.").waitFor();
 });
+
+test("a chat with images opens before they have loaded, and a lost connection doesn't stop the loading", async () => {
+  const { page } = app;
+  const photo = await page.evaluate(() => {
+    const canvas = Object.assign(document.createElement("canvas"), { width: 300, height: 200 });
+    const context = canvas.getContext("2d")!;
+    const noise = context.createImageData(300, 200);
+    for (let at = 0; at < noise.data.length; at++) noise.data[at] = at % 4 === 3 ? 255 : Math.random() * 255;
+    context.putImageData(noise, 0, 0);
+    return canvas.toDataURL("image/png").split(",")[1]!;
+  });
+  const workspace = await person.account.newBrimlo();
+  const content = Buffer.from(photo, "base64");
+  const file = await workspace.uploadChatAttachment({ mimeType: "image/png", content, name: "kiln.png" });
+  await workspace.newChat("Our kiln", null, null, [file]);
+  const release = line.hold("getChatAttachmentContent");
+  await goTo(page, `/workspace/${(await workspace.getMetadata()).id}?chat=0`);
+  await log().getByText("Our kiln").waitFor();
+  await log().getByText("Loading image…").waitFor();
+  line.drop();
+  release();
+  const widthOf = (image: HTMLImageElement) => image.naturalWidth;
+  const tile = log().getByRole("button", { name: "Preview kiln.png" });
+  await until(async () => expect(await tile.locator("img").evaluate(widthOf)).toBe(300));
+  await tile.click();
+  const preview = page.getByRole("dialog").getByRole("img", { name: "kiln.png" });
+  await until(async () => expect(await preview.evaluate(widthOf)).toBe(300));
+  await takeSizeScreenshots(page, "preview");
+});

@@ -5,8 +5,8 @@ import { PublicError } from "./public-error.ts";
 import type { Services } from "./services.ts";
 import { shownSettings } from "./settings.ts";
 
-/** A page's connection: the signal that it is closed, and a function that closes it. */
-export type Connection = { closed: AbortSignal; close: () => void };
+/** A page's connection: the signal that it is closed, a function that closes it, and one to call when the page has signed in. */
+export type Connection = { closed: AbortSignal; close: () => void; signedIn: () => void };
 
 /** The RPC methods of the studio that need no sign-in. */
 export class PublicApiTarget extends PageTarget implements PublicApi {
@@ -35,6 +35,7 @@ export class PublicApiTarget extends PageTarget implements PublicApi {
     const session = this.#services.accounts.sessions.find(token);
     if (!session) throw new PublicError("Invalid session token");
     const connection = this.#connection;
+    connection.signedIn();
     // Disconnects the page when its session is ended elsewhere. The page reconnects with the same token and learns that it is invalid.
     const leave = () => session.signal.reason !== connection && connection.close();
     session.signal.addEventListener("abort", leave, { once: true, signal: connection.closed });

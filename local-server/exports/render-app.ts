@@ -7,6 +7,7 @@ import { Chromium, findChromium } from "../../host/chromium.ts";
 import type { Command, Params, Protocol } from "../../host/devtools.ts";
 import type { BrimloConnection } from "../../server-api/index.ts";
 import { callable } from "../apps/app-proxy.ts";
+import { createJsonTransport } from "../json-transport.ts";
 import { escapeHtml } from "../pages.ts";
 import { PublicError } from "../public-error.ts";
 import { sessionLibrary } from "../session-library.ts";
@@ -218,11 +219,11 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
       if (event.method === "Runtime.bindingCalled" && event.params.name === "velmoSay") hear(event.params.payload);
     });
     new RpcSession(
-      {
-        // As a string literal in a script, because the page has no other input channel.
-        send: async (message) => void (await evaluate(`velmoHear(${JSON.stringify(message)})`)),
+      createJsonTransport({
+        // As a string literal in a script, because the page has no other input channel. Fails only if the browser has ended.
+        send: (message) => void evaluate(`velmoHear(${JSON.stringify(message)})`).catch(() => {}),
         receive: () => (said.length ? Promise.resolve(said.shift()!) : new Promise((resolve) => (listening = resolve))),
-      },
+      }),
       // Count running calls: the export waits for their results.
       callable(
         async (name, values) => {

@@ -27,10 +27,13 @@ export type Allowance = {
   /** The id of the balance that pays for the account's next call. Accounts that share a balance return the same id. */
   purseOf: (accountId: string) => string;
   mayAsk: (accountId: string, setAside: number) => void;
-  spend: (accountId: string, tokens: number) => void;
+  /** Charges the balance that `purseOf` returned before the call. The account may have changed to another one since. */
+  spend: (accountId: string, tokens: number, purse: string) => void;
 };
 export type Completion = Readable & Pick<IncomingMessage, "statusCode" | "headers">;
 
+/** Request options that are removed: they would bill several answers, another model or paid extras as one request. */
+const DROPPED = ["n", "models", "route", "provider", "plugins", "stream_options"];
 const CHARACTERS_PER_TOKEN = 4;
 /** Estimated number of tokens of a request, without its images and files. */
 function estimate(asked: object): number {
@@ -123,10 +126,11 @@ export function createAi(options: {
      */
     async complete(
       accountId: string,
-      body: Record<string, unknown>,
+      asked: Record<string, unknown>,
       signal: AbortSignal,
       pays: Allowance = allowance,
     ): Promise<Completion> {
+      const body = Object.fromEntries(Object.entries(asked).filter(([field]) => !DROPPED.includes(field)));
       const { id, name } = modelOf(accountId, body.model);
       const added = own.reach(accountId, id);
       const counted = body.stream ? { stream_options: { include_usage: true } } : {};
@@ -145,7 +149,7 @@ export function createAi(options: {
         const others = setAside.get(purse)! - question;
         if (others) setAside.set(purse, others);
         else setAside.delete(purse);
-        if (tokens) pays.spend(accountId, tokens);
+        if (tokens) pays.spend(accountId, tokens, purse);
       };
       const inGateway = added ? `${added.provider}/${id}` : id;
       const model = testUrl || added ? inGateway : (settings().modelNames[id] ?? ANY_MODEL);

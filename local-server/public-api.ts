@@ -1,3 +1,4 @@
+import { createKeyedQueue } from "../app/common/keyed-queue.ts";
 import type { GatekeeperLoginOptions, PublicApi, ServerConfig } from "../server-api/index.ts";
 import { AccountTarget } from "./accounts/account-api.ts";
 import { PageTarget } from "./page-target.ts";
@@ -12,11 +13,19 @@ export type Connection = { closed: AbortSignal; close: () => void; signedIn: () 
 export class PublicApiTarget extends PageTarget implements PublicApi {
   #services: Services;
   #connection: Connection;
+  #inQueue = createKeyedQueue();
 
   constructor(services: Services, connection: Connection) {
     super();
     this.#services = services;
     this.#connection = connection;
+  }
+  /** Runs the connection's password checks sequentially. So connections take turns, and one with many attempts doesn't delay the others. */
+  #inTurn<Result>(check: () => Promise<Result>): Promise<Result> {
+    return this.#inQueue("password", async () => {
+      if (this.#connection.closed.aborted) throw new PublicError("The connection was closed.");
+      return check();
+    });
   }
 
   ping() {
@@ -63,20 +72,20 @@ export class PublicApiTarget extends PageTarget implements PublicApi {
     return this.#services.accounts.loginIdOf(name);
   }
   login(loginId: string, passwordHash: Uint8Array) {
-    return this.#services.accounts.signIn(loginId, passwordHash);
+    return this.#inTurn(() => this.#services.accounts.signIn(loginId, passwordHash));
   }
   createAccount(username: string, displayName: string, passwordHash: Uint8Array, email: string) {
-    return this.#services.accounts.create(username, displayName, passwordHash, email);
+    return this.#inTurn(() => this.#services.accounts.create(username, displayName, passwordHash, email));
   }
 
   requestPasswordReset(email: string) {
     this.#services.accounts.requestPasswordReset(email);
   }
   resetPasswordWithOtp(email: string, code: string, username: string, passwordHash: Uint8Array) {
-    return this.#services.accounts.resetWithCode(email, code, username, passwordHash);
+    return this.#inTurn(() => this.#services.accounts.resetWithCode(email, code, username, passwordHash));
   }
   resetPassword(linkToken: string, passwordHash: Uint8Array) {
-    return this.#services.accounts.resetWithLink(linkToken, passwordHash);
+    return this.#inTurn(() => this.#services.accounts.resetWithLink(linkToken, passwordHash));
   }
 
   verifyEmail(linkToken: string) {

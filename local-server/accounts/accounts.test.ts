@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { hashOf, serve } from "../testing.ts";
@@ -58,6 +59,21 @@ test("password guesses are throttled, and the owner can still sign in", async ()
   const before = Date.now();
   expect(await root.login("ann", hashOf("secret"))).toMatch(/:/);
   expect(Date.now() - before).toBeGreaterThan(1_500);
+});
+
+test("sign-in attempts under made-up names delay neither files nor the sign-in of others", async () => {
+  const server = await serve();
+  const { root } = await server.signUp();
+  let isOver = false;
+  const attempts = Array.from({ length: 300 }, (_, index) => root.login(`nobody${index}`, hashOf("wrong")));
+  void Promise.allSettled(attempts).then(() => {
+    isOver = true;
+  });
+  // The answer arrives after the attempts that were sent before have begun.
+  await root.ping();
+  await readFile(join(server.dataDir, "settings.json"));
+  expect(await server.connect().login("ann", hashOf("secret"))).toMatch(/:/);
+  expect(isOver).toBe(false);
 });
 
 test("an e-mail address is verified by code or link, once, and work is blocked until then", async () => {

@@ -91,12 +91,18 @@ test("an e-mail address is verified by code or link, once, and work is blocked u
   await expect(api.resendOwnVerificationEmail()).rejects.toThrow("Email is already verified.");
 });
 
-test("too many wrong codes invalidate the code", async () => {
+test("ten wrong codes block all codes for an hour, also those of new e-mails, but not the links", async () => {
   const server = await serve({ emailVerificationRequired: true });
   const { root } = await server.signUp();
-  const { code } = server.lastEmail();
-  for (let wrong = 0; wrong < 10; wrong++) await root.verifyEmailOtp("ann@example.com", "nope");
-  expect(await root.verifyEmailOtp("ann@example.com", code)).toBeNull();
+  for (let wrong = 0; wrong < 10; wrong++) {
+    if (wrong === 5) await root.resendVerificationEmail("ann@example.com");
+    expect(await root.verifyEmailOtp("ann@example.com", "nope")).toBeNull();
+  }
+  await root.resendVerificationEmail("ann@example.com");
+  const { code, link } = server.lastEmail();
+  await expect(root.verifyEmailOtp("Ann@example.com", code)).rejects.toThrow("Open the link in the email");
+  await expect(root.resetPasswordWithOtp("ann@example.com", code, "Ann", hashOf("new"))).rejects.toThrow("Too many codes");
+  expect(await root.verifyEmail(link.searchParams.get("token")!)).toMatch(/:/);
 });
 
 test("a forgotten password is reset with the code or the link; a wrong username doesn't use them up", async () => {

@@ -1,11 +1,10 @@
 import { serialize } from "node:v8";
 import { RpcSession, type RpcSessionOptions, type RpcTarget } from "capnweb";
 import { createMessageQueue } from "./apps/revocable.ts";
+import { countJsonParts, hasTooManyParts } from "./json-parts.ts";
 import { createJsonTransport } from "./json-transport.ts";
 import type { WebSocket } from "./web-socket.ts";
 
-/** Maximum strings, arrays and records in one message. Parsing more would block the event loop for all other clients. */
-const MAX_PARTS = 1_000_000;
 /** Memory quota in bytes for all anonymous sessions. Above it, the largest session of the largest site is disconnected. */
 const MEMORY_QUOTA = 100 * 1024 * 1024;
 /** Maximum bytes in a client's send buffer. A client that doesn't read its responses is disconnected above it. */
@@ -43,24 +42,6 @@ function addMemory(client: WebSocket, bytes: number) {
   disconnect(there.reduce((most, one) => (one[1].held > most[1].held ? one : most))[0]);
 }
 
-/** Counts the strings, arrays and records in a JSON message without parsing it. */
-function countJsonParts(message: Buffer): number {
-  const [quote, backslash, list, record, comma] = Buffer.from('"\\[{,');
-  let parts = 0;
-  let isText = false;
-  for (let at = 0; at < message.length; at++) {
-    const byte = message[at];
-    if (isText) {
-      if (byte === backslash) at++;
-      else if (byte === quote) isText = false;
-    } else if (byte === quote || byte === list || byte === record || byte === comma) {
-      isText = byte === quote;
-      parts++;
-    }
-  }
-  return parts;
-}
-
 /** Counts a response's memory too: it stays allocated until the client releases the result. */
 export async function trackResponseMemory(client: WebSocket, answer: Promise<unknown>) {
   const stranger = anonymousClients.get(client);
@@ -92,11 +73,9 @@ export function serveClient(client: WebSocket, place: string, main: RpcTarget, o
   }
   anonymousClients.set(client, stranger);
   client.on("message", (data: Buffer) => {
-    const isAnonymous = anonymousClients.has(client);
-    // Counting takes time, and a short message can't have that many parts.
-    const parts = isAnonymous || data.length > MAX_PARTS ? countJsonParts(data) : 0;
-    if (parts > MAX_PARTS) client.terminate();
-    else if (isAnonymous) addMemory(client, data.length + parts * EACH_PART + EACH_MESSAGE);
+    if (hasTooManyParts(data)) client.terminate();
+    // Many small strings, arrays and records take far more memory than the bytes that were sent.
+    else if (anonymousClients.has(client)) addMemory(client, data.length + countJsonParts(data) * EACH_PART + EACH_MESSAGE);
     if (client.readyState !== client.OPEN) return;
     unread++;
     lane.send(data.toString());

@@ -21,8 +21,8 @@ export type AttachedFile = { name: string; mimeType: string; content: string | U
 type Row = { id: string; workspace_id: string; chat_id: number | null; name: string; mime_type: string; size: number };
 export type Attachments = ReturnType<typeof createAttachments>;
 
-/** Files attached to messages. Each is stored under an id that the server creates, never under its name (path traversal). */
-export function createAttachments(store: Store, dataDir: string) {
+/** Files attached to messages. Each is stored under an id that the server creates, never under its name (path traversal). `reserve` throws if there is no storage left. */
+export function createAttachments(store: Store, dataDir: string, reserve: (workspaceId: string, bytes: number) => void) {
   store.define(`create table if not exists attachments (
     id text primary key,
     workspace_id text not null references workspaces(id) on delete cascade,
@@ -65,6 +65,7 @@ export function createAttachments(store: Store, dataDir: string) {
       const { content } = file ?? {};
       if (!(content instanceof Uint8Array)) throw new PublicError("The file has no content.");
       if (content.length > MAX_ATTACHMENT_BYTES) throw new PublicError("The file is larger than 50 MB.");
+      reserve(workspaceId, content.length);
       const row: Row = {
         id: randomUUID(),
         workspace_id: workspaceId,

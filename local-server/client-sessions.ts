@@ -66,7 +66,7 @@ export function serveClient(client: WebSocket, place: string, main: RpcTarget, o
   let session: RpcSession | null = null;
   async function receive() {
     // All messages were processed, and only the main object and pending calls are exported: the client holds no more memory.
-    if (!unread && session && session.getStats().exports <= 1 + stranger.open) stranger.held = 0;
+    if (anonymousClients.has(client) && !unread && session && session.getStats().exports <= 1 + stranger.open) stranger.held = 0;
     const message = await lane.receive();
     unread--;
     return message;

@@ -71,16 +71,29 @@ export function createStorageQuota({ store, settings, folders }: { store: Store;
       const owner = ownerOf(workspaceId);
       if (owner) reserve(owner, bytes, OWNERS);
     },
-    /** Maximum size in bytes of a file with an app's data, even if the app's code evades `limitFor`. */
+    /** Maximum size in bytes of a file with an app's data, even if the app's code evades the limits for its calls. */
     maxFileBytes: () => 2 * settings().appStorageMB * MB,
-    /** The limit for a call of the workspace's app. Visitors can't fill an app so far that its workspace can't use it. */
-    limitFor(workspaceId: string, isVisitor: boolean): StorageLimit {
-      const { appStorageMB } = settings();
-      const owner = ownerOf(workspaceId);
-      const maxBytes = owner && !hasSpace(owner) ? 0 : appStorageMB * MB;
-      if (isVisitor) return { maxBytes: maxBytes / 2, message: "This site can’t store any more." };
-      const appMessage = `This app’s storage is full: ${inWords(appStorageMB)}. Delete something in it, then try again.`;
-      return { maxBytes, message: maxBytes ? appMessage : fullMessage(OWNERS) };
+    /**
+     * Returns a function with the limit for each call of the workspace's app. Visitors can't fill an app so far that its workspace can't use
+     * it. The function caches the limits for a second, because reading them takes longer than a short call.
+     */
+    limitsOf(workspaceId: string) {
+      let until = 0;
+      let limits: Record<"workspace" | "visitor", StorageLimit>;
+      return (isVisitor: boolean): StorageLimit => {
+        if (until < Date.now()) {
+          const { appStorageMB } = settings();
+          const owner = ownerOf(workspaceId);
+          const maxBytes = owner && !hasSpace(owner) ? 0 : appStorageMB * MB;
+          const appMessage = `This app’s storage is full: ${inWords(appStorageMB)}. Delete something in it, then try again.`;
+          limits = {
+            workspace: { maxBytes, message: maxBytes ? appMessage : fullMessage(OWNERS) },
+            visitor: { maxBytes: maxBytes / 2, message: "This site can’t store any more." },
+          };
+          until = Date.now() + 1_000;
+        }
+        return limits[isVisitor ? "visitor" : "workspace"];
+      };
     },
   };
 }

@@ -20,16 +20,19 @@ const lend = (name, connections) => {
 
 /** Maximum length of a value that the workspace can still store in a full app. Apps also store something when they delete entries. */
 const SHORT = 1_000;
-/** During a call: who calls, and the error message for new data. Null unless the app's storage is full for this caller. */
-const fullStorage = new AsyncLocalStorage();
+/** The current call: whether a visitor calls, and the app's storage limit. */
+const currentCall = new AsyncLocalStorage();
 /** Makes calls fail that add data while the storage is full. Reading and deleting still work. */
 function limitStorage(storage) {
   const limit = (owner, name, isLong) => {
     const write = owner[name].bind(owner);
     owner[name] = (...given) => {
-      const full = fullStorage.getStore();
-      const isAdding = name === "put" || /\b(insert|replace|update)\b/i.test(given[0]);
-      if (full && isAdding && (full.isVisitor || isLong(given))) throw new Error(full.message);
+      const call = currentCall.getStore();
+      if (call && (name === "put" || /\b(insert|replace|update)\b/i.test(given[0]))) {
+        // Measured once per call, because it takes as long as a short query.
+        call.isFull ??= storage.sql.databaseSize >= call.maxBytes;
+        if (call.isFull && (call.isVisitor || isLong(given))) throw new Error(call.message);
+      }
       return write(...given);
     };
   };
@@ -42,11 +45,9 @@ function limitStorage(storage) {
 /** Our own methods, which aren't part of the app. */
 const OURS = { "velmo:starts": 0, "velmo:call": 0 };
 export class Brimlo extends app.Brimlo {
-  #storage;
   constructor(ctx, { connections }) {
     limitStorage(ctx.storage);
     super(ctx, Object.fromEntries(names.map((name) => [name, lend(name, connections)])));
-    this.#storage = ctx.storage;
   }
   "velmo:starts"() {}
   /** Calls a method defined in the app's code. `name` is untrusted input. `limit` is the app's storage limit. */
@@ -58,8 +59,7 @@ export class Brimlo extends app.Brimlo {
     if (isVisitor && app.Brimlo.forMembers?.includes(name))
       throw Object.assign(new Error("This is only for the people who run this site."), { stack: "" });
     try {
-      const isFull = this.#storage.sql.databaseSize >= limit.maxBytes;
-      return await fullStorage.run(isFull ? { isVisitor, message: limit.message } : null, () => this[name](...values));
+      return await currentCall.run({ isVisitor, ...limit }, () => this[name](...values));
     } catch (error) {
       // An error that the app throws for people, such as "This table is taken", isn't a bug either. Errors of the database are.
       if (error?.constructor === Error && !error.message.includes("SQLITE_")) error.stack = "";

@@ -14,7 +14,7 @@ async function run(methods: string) {
   const folder = mkdtempSync(join(tmpdir(), "velmo-app-"));
   const lines: string[] = [];
   const code = `import { DurableObject } from "cloudflare:workers";\nexport class Brimlo extends DurableObject {\n${methods}\n}`;
-  const quota = { limitFor: () => ({ maxBytes: 10_000_000, message: "Full." }), maxFileBytes: () => 20_000_000 };
+  const quota = { limitsOf: () => () => ({ maxBytes: 10_000_000, message: "Full." }), maxFileBytes: () => 20_000_000 };
   const app = await createAppProcesses(join(folder, "host"), quota).start({
     workspaceId: "",
     folder: join(folder, "data"),

@@ -98,7 +98,7 @@ function findProgram(): string | null {
 /** Starts apps. Each runs in its own process without access to the network and to files. */
 export function createAppProcesses(
   folder: string,
-  quota: Pick<StorageQuota, "limitFor" | "maxFileBytes">,
+  quota: Pick<StorageQuota, "limitsOf" | "maxFileBytes">,
   program = findProgram(),
 ) {
   const missing = program
@@ -128,6 +128,7 @@ export function createAppProcesses(
       `--directory-path=data=${data}`,
       join(folder, "config.capnp"),
     ];
+    const limitFor = quota.limitsOf(workspaceId);
     const fileBlocks = String(Math.ceil(quota.maxFileBytes() / 512));
     const guarded = process.platform === "win32" ? command : ["/bin/sh", "-c", GUARD, "sh", fileBlocks, ...command];
     const child = spawn(guarded[0]!, guarded.slice(1), {
@@ -154,9 +155,7 @@ export function createAppProcesses(
         /** Calls a method of the app. For visitors of its website, methods that the app restricts to its workspace fail. */
         async call(name: string, values: unknown[], isVisitor = false): Promise<unknown> {
           try {
-            return await life.orEnd(
-              (door as unknown as HostMethods).call(name, values, isVisitor, quota.limitFor(workspaceId, isVisitor)),
-            );
+            return await life.orEnd((door as unknown as HostMethods).call(name, values, isVisitor, limitFor(isVisitor)));
           } catch (error) {
             // Errors thrown by the app are meant for the caller.
             throw error instanceof PublicError
@@ -185,7 +184,7 @@ export function createAppProcesses(
         async run(code: string, say: (line: string) => void, readAttached: ReadAttached): Promise<string | null> {
           try {
             const problem = await life.orEnd(
-              (door as unknown as HostMethods).run(code, say, readAttached, quota.limitFor(workspaceId, false)),
+              (door as unknown as HostMethods).run(code, say, readAttached, limitFor(false)),
               RUN_LIMIT,
             );
             return problem && messageOf(problem);

@@ -2,6 +2,7 @@ import { request as httpRequest, type IncomingMessage } from "node:http";
 import { request as httpsRequest } from "node:https";
 import { pipeline, type Readable, Transform } from "node:stream";
 import type { Model, ProviderIncident } from "../../server-api/index.ts";
+import { publicOnly } from "../public-address.ts";
 import { PublicError } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import { TEST_MENU } from "../test-menu.ts";
@@ -105,6 +106,12 @@ export function createAi(options: {
     if (!model) throw new PublicError("No AI model answers you yet. Add one on the page “AI providers”.");
     return model;
   }
+  /** Whether the URL of a person's model may only lead to a public address. */
+  function isPublicOnly(url: string): boolean {
+    const { publicUrl, privateModelUrls } = settings();
+    const isListed = privateModelUrls.some((known) => URL.parse(known)?.origin === new URL(url).origin);
+    return publicUrl !== null && !isListed;
+  }
   const incidents: ProviderIncident[] = [];
   /** Minimum tokens that running calls will use, by balance. Prevents parallel calls from all using the same last tokens. */
   const setAside = new Map<string, number>();
@@ -135,7 +142,7 @@ export function createAi(options: {
       const added = own.reach(accountId, id);
       const counted = body.stream ? { stream_options: { include_usage: true } } : {};
       if (added && !settings().aiGateway) {
-        const answer = await send(added.url, { ...body, ...counted, model: id }, added.token(), signal);
+        const answer = await send(added.url, { ...body, ...counted, model: id }, added.token(), signal, isPublicOnly(added.url));
         if (answer.statusCode !== 401 && answer.statusCode !== 403) return answer;
         answer.resume();
         throw new PublicError(`The provider of ${name} refused your API token. Add the model once more, with another one.`);
@@ -174,10 +181,18 @@ export function createAi(options: {
 }
 
 /** Sends the request. Resolves as soon as the response begins. */
-function send(url: string, body: object, token: string, signal: AbortSignal): Promise<IncomingMessage> {
+async function send(
+  url: string,
+  body: object,
+  token: string,
+  signal: AbortSignal,
+  isPublicOnly = false,
+): Promise<IncomingMessage> {
   const content = Buffer.from(JSON.stringify(body));
+  const limits = isPublicOnly ? publicOnly(new URL(url)) : {};
   return new Promise((resolve, reject) => {
     const outgoing = (url.startsWith("https:") ? httpsRequest : httpRequest)(url, {
+      ...limits,
       method: "POST",
       signal,
       headers: {
@@ -189,7 +204,9 @@ function send(url: string, body: object, token: string, signal: AbortSignal): Pr
     outgoing.once("response", resolve);
     outgoing.once("error", (error) => {
       reject(
-        signal.aborted ? error : new PublicError("The model service could not be reached. Check the connection and try again."),
+        signal.aborted || error instanceof PublicError
+          ? error
+          : new PublicError("The model service could not be reached. Check the connection and try again."),
       );
     });
     outgoing.end(content);

@@ -37,6 +37,7 @@ import { createGatekeepers } from "./connections/gatekeepers.ts";
 import { createHookTools } from "./connections/hook-tools.ts";
 import { createHooks } from "./connections/hooks.ts";
 import { createObservers } from "./connections/observers.ts";
+import { queueExports } from "./exports/export-queue.ts";
 import { createExports } from "./exports/exports.ts";
 import { createAi } from "./models/ai.ts";
 import { createOwnModels } from "./models/custom-models.ts";
@@ -304,7 +305,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     brimlos,
     code,
     apps,
-    exports: createExports({ apps, brimlos }),
+    exports: queueExports(createExports({ apps, brimlos })),
     entries,
     proposedChanges,
     removeApp: createAppRemoval({ store, apps, brimlos, code, codeStore, data, sites, reconnected }),

@@ -134,7 +134,7 @@ export class LinkPagesTarget extends PageTarget {
   }
 }
 
-/** The restricted session of a link page: it may only change the password and sign out. */
+/** The restricted session of a link page: it may only change the password, revoke the API keys and sign out. */
 class LinkSession extends PageTarget {
   #account: AccountTarget;
 
@@ -148,6 +148,12 @@ class LinkSession extends PageTarget {
   }
   changePassword(oldHash: Uint8Array, newHash: Uint8Array) {
     return this.#account.changePassword(oldHash, newHash);
+  }
+  hasApiKeys() {
+    return this.#account.hasApiKeys();
+  }
+  revokeAllApiKeys() {
+    this.#account.revokeAllApiKeys();
   }
   logout() {
     this.#account.logout();

@@ -16,7 +16,7 @@ export function rpcMessageProblem(message: unknown): string | null {
     // The protocol wraps each list in another one, to distinguish it from an expression.
     const isList = Array.isArray(value) && value.length === 1 && Array.isArray(value[0]);
     if (!isList && Array.isArray(value) && REFERENCES.includes(value[0]))
-      return "The result of a call can’t be passed on before it has arrived. Await it first.";
+      return "The result of a call can’t be used in another call before it has arrived. Await it first.";
     const parts: unknown[] = isList ? value[0] : Object.values(value);
     values += parts.length;
     if (values > MAX_VALUES || depth > MAX_DEPTH) return "That is too much for one call.";

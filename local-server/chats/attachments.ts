@@ -21,7 +21,10 @@ export type AttachedFile = { name: string; mimeType: string; content: string | U
 type Row = { id: string; workspace_id: string; chat_id: number | null; name: string; mime_type: string; size: number };
 export type Attachments = ReturnType<typeof createAttachments>;
 
-/** Files attached to messages. Each is stored under an id that the server creates, never under its name (path traversal). `reserve` throws if there is no storage left. */
+/**
+ * Files attached to messages. Each is stored under an id that the server creates, never under its name (path traversal). `reserve` throws if
+ * there is no storage left.
+ */
 export function createAttachments(store: Store, dataDir: string, reserve: (workspaceId: string, bytes: number) => void) {
   store.define(`create table if not exists attachments (
     id text primary key,

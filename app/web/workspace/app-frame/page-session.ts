@@ -1,7 +1,7 @@
 import { newMessagePortRpcSession, type RpcTarget } from "capnweb";
 import { rpcMessageProblem } from "../../../common/rpc-message-check.ts";
 
-/** Serves an RPC session to an app's page, which may be hostile. An unsafe message ends the session. The page's calls fail with the reason. */
+/** Serves an RPC session to an app's page, which may be hostile. An unsafe message ends the session, and the page's calls fail. */
 export function servePageSession(port: MessagePort, main: RpcTarget): Disposable {
   // Added before the RPC library's own listener, so that an unsafe message never reaches the library.
   port.addEventListener("message", (event) => {

@@ -23,16 +23,38 @@ test("the server stays responsive, whatever a guest or an anonymous client sends
   const address = `${"a@".padEnd(1_000_000, ".")}@`;
   const often = (call: () => PromiseLike<unknown>) => Promise.all(Array.from({ length: 5_000 }, call));
   const lists = `["push",["pipeline",0,["ping"],[[[${"[[]],".repeat(10_000_000)}[]]]]]]`;
+  /** Sends raw messages without signing in. Resolves when the server has disconnected the client. */
+  const sendRaw = (messages: Iterable<string>) =>
+    new Promise((resolve) => {
+      const socket = new WebSocket(`${server.url.replace("http", "ws")}/api`);
+      socket.on("error", () => {}).on("close", resolve);
+      socket.on("open", async () => {
+        for (const message of messages) {
+          if (socket.readyState !== WebSocket.OPEN) return;
+          await new Promise((sent) => socket.send(message, sent));
+        }
+      });
+    });
+  function* doubled(use: (id: number) => string) {
+    yield '["push",["pipeline",0,["ping"],[]]]';
+    for (let id = 1; id <= 30; id++) yield `["push",${use(id)}]`;
+    yield '["pull",31]';
+  }
+  function* texts() {
+    const text = `["push",["pipeline",0,["ping"],["${"x".repeat(50_000_000)}"]]]`;
+    for (let count = 0; count < 16; count++) yield text;
+  }
   const greedy: Record<string, () => PromiseLike<unknown>> = {
     "a long address": () => guest.inviteToOrg(orgId, address, "member"),
     "a new account’s long address": () => root.createAccount("x", "x", hashOf("x"), address),
     "somebody present 5,000 times": () => often(() => opened.subscribeToPresence(new RpcStub(new Listener()) as never)),
     "5,000 who follow the apps": () => often(() => opened.subscribeToWorkpieces(new RpcStub(new Listener()) as never)),
-    "millions of lists": () =>
-      new Promise((resolve) => {
-        const socket = new WebSocket(`${server.url.replace("http", "ws")}/api`);
-        socket.on("open", () => socket.send(lists)).on("close", resolve);
-      }),
+    "millions of lists": () => sendRaw([lists]),
+    "a list that doubles with each message": () => sendRaw(doubled((id) => `[[["pipeline",${id}],[ "pipeline" ,${id}]]]`)),
+    "the same in a record, as an object": () => sendRaw(doubled((id) => `{"a":["import",${id}],"b":["import",${id}]}`)),
+    "the same in a call’s arguments": () =>
+      sendRaw(doubled((id) => `["pipeline",0,["ping"],[["pipeline",${id}],["pipeline",${id}]]]`)),
+    "800 MB of text": () => sendRaw(texts()),
   };
   for (const [name, send] of Object.entries(greedy)) {
     let isOver = false;

@@ -1,3 +1,4 @@
+import { createKeyedQueue } from "../app/common/keyed-queue.ts";
 import type { GatekeeperLoginOptions, PublicApi, ServerConfig } from "../server-api/index.ts";
 import { AccountTarget } from "./accounts/account-api.ts";
 import { PageTarget } from "./page-target.ts";
@@ -5,18 +6,26 @@ import { PublicError } from "./public-error.ts";
 import type { Services } from "./services.ts";
 import { shownSettings } from "./settings.ts";
 
-/** A page's connection: the signal that it is closed, and a function that closes it. */
-export type Connection = { closed: AbortSignal; close: () => void };
+/** A page's connection: the signal that it is closed, a function that closes it, and one to call when the page has signed in. */
+export type Connection = { closed: AbortSignal; close: () => void; signedIn: () => void };
 
 /** The RPC methods of the studio that need no sign-in. */
 export class PublicApiTarget extends PageTarget implements PublicApi {
   #services: Services;
   #connection: Connection;
+  #inQueue = createKeyedQueue();
 
   constructor(services: Services, connection: Connection) {
     super();
     this.#services = services;
     this.#connection = connection;
+  }
+  /** Runs the connection's password checks sequentially. So connections take turns, and one with many attempts doesn't delay the others. */
+  #inTurn<Result>(check: () => Promise<Result>): Promise<Result> {
+    return this.#inQueue("password", async () => {
+      if (this.#connection.closed.aborted) throw new PublicError("The connection was closed.");
+      return check();
+    });
   }
 
   ping() {
@@ -35,6 +44,7 @@ export class PublicApiTarget extends PageTarget implements PublicApi {
     const session = this.#services.accounts.sessions.find(token);
     if (!session) throw new PublicError("Invalid session token");
     const connection = this.#connection;
+    connection.signedIn();
     // Disconnects the page when its session is ended elsewhere. The page reconnects with the same token and learns that it is invalid.
     const leave = () => session.signal.reason !== connection && connection.close();
     session.signal.addEventListener("abort", leave, { once: true, signal: connection.closed });
@@ -62,20 +72,20 @@ export class PublicApiTarget extends PageTarget implements PublicApi {
     return this.#services.accounts.loginIdOf(name);
   }
   login(loginId: string, passwordHash: Uint8Array) {
-    return this.#services.accounts.signIn(loginId, passwordHash);
+    return this.#inTurn(() => this.#services.accounts.signIn(loginId, passwordHash));
   }
   createAccount(username: string, displayName: string, passwordHash: Uint8Array, email: string) {
-    return this.#services.accounts.create(username, displayName, passwordHash, email);
+    return this.#inTurn(() => this.#services.accounts.create(username, displayName, passwordHash, email));
   }
 
   requestPasswordReset(email: string) {
     this.#services.accounts.requestPasswordReset(email);
   }
   resetPasswordWithOtp(email: string, code: string, username: string, passwordHash: Uint8Array) {
-    return this.#services.accounts.resetWithCode(email, code, username, passwordHash);
+    return this.#inTurn(() => this.#services.accounts.resetWithCode(email, code, username, passwordHash));
   }
   resetPassword(linkToken: string, passwordHash: Uint8Array) {
-    return this.#services.accounts.resetWithLink(linkToken, passwordHash);
+    return this.#inTurn(() => this.#services.accounts.resetWithLink(linkToken, passwordHash));
   }
 
   verifyEmail(linkToken: string) {
@@ -124,7 +134,7 @@ export class LinkPagesTarget extends PageTarget {
   }
 }
 
-/** The restricted session of a link page: it may only change the password and sign out. */
+/** The restricted session of a link page: it may only change the password, revoke the API keys and sign out. */
 class LinkSession extends PageTarget {
   #account: AccountTarget;
 
@@ -138,6 +148,12 @@ class LinkSession extends PageTarget {
   }
   changePassword(oldHash: Uint8Array, newHash: Uint8Array) {
     return this.#account.changePassword(oldHash, newHash);
+  }
+  hasApiKeys() {
+    return this.#account.hasApiKeys();
+  }
+  revokeAllApiKeys() {
+    this.#account.revokeAllApiKeys();
   }
   logout() {
     this.#account.logout();

@@ -1,8 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { WebSocketServer } from "ws";
 import { followCoworkers } from "./accounts/coworkers.ts";
-import { serveAnonymous } from "./anonymous-sessions.ts";
-import { servePage } from "./page-session.ts";
+import { endMemoryQuota, serveClient } from "./client-sessions.ts";
 import { LinkPagesTarget, PublicApiTarget } from "./public-api.ts";
 import { toPageError } from "./public-error.ts";
 import { bearerSession, createRoutes } from "./routes.ts";
@@ -101,12 +100,11 @@ function serveSession(services: Services, client: WebSocket, visitor: Visitor) {
   client.once("close", () => over.abort());
   // Delay in ms, so that pending responses still arrive.
   const close = () => void setTimeout(() => client.close(), 500).unref();
-  const studio = new PublicApiTarget(services, { closed: over.signal, close });
+  const studio = new PublicApiTarget(services, { closed: over.signal, close, signedIn: () => endMemoryQuota(client) });
   const options = {
     // A closed connection is also reported as an error. There is no page to send it to.
     onSendError: (error: Error) => (client.readyState === WebSocket.OPEN ? toPageError(error) : undefined),
     limits: { maxMessageSize: MAX_MESSAGE_BYTES },
   };
-  if (visitor === "link page") return serveAnonymous(client, visitor, new LinkPagesTarget(studio), options);
-  servePage(client, studio, options);
+  serveClient(client, visitor, visitor === "link page" ? new LinkPagesTarget(studio) : studio, options);
 }

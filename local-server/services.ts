@@ -37,6 +37,7 @@ import { createGatekeepers } from "./connections/gatekeepers.ts";
 import { createHookTools } from "./connections/hook-tools.ts";
 import { createHooks } from "./connections/hooks.ts";
 import { createObservers } from "./connections/observers.ts";
+import { queueExports } from "./exports/export-queue.ts";
 import { createExports } from "./exports/exports.ts";
 import { createAi } from "./models/ai.ts";
 import { createOwnModels } from "./models/custom-models.ts";
@@ -53,6 +54,7 @@ import { createDomainShop } from "./sites/domain-shop.ts";
 import { createSites } from "./sites/sites.ts";
 import { createStartupApi } from "./startups/startup-api.ts";
 import { createStartups } from "./startups/startups.ts";
+import { createStorageQuota } from "./storage-quota.ts";
 import { openStore } from "./store.ts";
 import { createBlueprints } from "./workspaces/blueprints.ts";
 import { createFormats } from "./workspaces/output-formats.ts";
@@ -86,13 +88,15 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     },
     (accountId, id, role) => observers.admitted(accountId, id, role),
   );
-  const attachments = createAttachments(store, dataDir);
+  const folders = ["apps", "attachments"].map((name) => join(dataDir, name));
+  const quota = createStorageQuota({ store, settings, folders });
+  const attachments = createAttachments(store, dataDir, quota.reserveIn);
   const brimlos = createBrimlos(store);
   const codeStore = createCodeStore(store);
   const chats = createChats(store, attachments, codeStore);
   const code = createCode(store, codeStore, brimlos, chats);
-  const processes = createAppProcesses(join(dataDir, "app-host"));
-  const data = createAppData(join(dataDir, "apps"));
+  const processes = createAppProcesses(join(dataDir, "app-host"), quota);
+  const data = createAppData(join(dataDir, "apps"), quota.reserveIn);
   const apps = createApps({
     processes,
     data,
@@ -249,7 +253,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   });
   sites.follow((brimloId) => brimloId !== undefined && brimlos.tellAgain({ brimloId }));
   const bindings = createBindings({ store, apps, brimlos, chats, code, codeStore, gatekeepers, reconnected });
-  const blueprints = createBlueprints({ store, apps, bindings, brimlos, code, gatekeepers, workspaces });
+  const blueprints = createBlueprints({ store, apps, bindings, brimlos, code, gatekeepers, workspaces, reserve: quota.reserve });
   const domainShop = createDomainShop({ store, settings, till, sites, workspaces });
   const startups = createStartups(store);
   const apiKeys = createApiKeys(store);
@@ -315,7 +319,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     brimlos,
     code,
     apps,
-    exports: createExports({ apps, brimlos }),
+    exports: queueExports(createExports({ apps, brimlos })),
     entries,
     proposedChanges,
     removeApp: createAppRemoval({ store, apps, brimlos, code, codeStore, data, sites, reconnected }),

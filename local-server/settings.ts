@@ -56,6 +56,11 @@ const KEPT = {
   ] as CloudflareAccount[],
   /** If false, the server provides no models: each person adds models with an API key. */
   aiGateway: true,
+  /**
+   * Base URLs of models in the server's own network that people can add, such as "http://10.0.0.5:11434". Only needed if `publicUrl` is set:
+   * then all other models must have a public address, so that no account can read the server's network.
+   */
+  privateModelUrls: [] as string[],
   /** Providers whose other models people can add at the server's cost. */
   aiProviders: ["anthropic", "openai", "google"] as string[],
   /** The provider's model name, by the id of the server's model. */
@@ -72,6 +77,9 @@ const KEPT = {
   domainPrices: { "-shop.localhost": 99_900, "-site.localhost": 49_900, "-in.localhost": 59_900 } as Record<string, number>,
   /** Reasons by site address. A suspended site isn't served, also not under another address. */
   suspendedSites: {} as Record<string, string>,
+  /** Maximum size of an app's data, and of everything that an account stores: app data, attached files and templates. */
+  appStorageMB: 1_024,
+  accountStorageMB: 10_240,
   /** Stops serving and publishing all sites. */
   sitesDisabled: false,
   /** Instructions added to the prompt of every agent. */

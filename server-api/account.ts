@@ -206,6 +206,9 @@ export interface AccountApi extends RpcTarget {
   /** `secret` is returned only here. */
   createApiKey(name: string): MaybePromise<{ secret: string; key: ApiKey }>;
   revokeApiKey(id: string): MaybePromise<void>;
+  /** Whether the account has any API key, including its startup's. */
+  hasApiKeys(): MaybePromise<boolean>;
+  revokeAllApiKeys(): MaybePromise<void>;
 
   /** Null if the person hasn't applied. */
   getStartupRegistration(): MaybePromise<StartupRegistration | null>;

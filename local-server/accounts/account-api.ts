@@ -348,6 +348,12 @@ export class AccountTarget extends PageTarget implements AccountApi {
   revokeApiKey(id: string) {
     this.#services.apiKeys.revoke(this.#me.id, id);
   }
+  hasApiKeys() {
+    return this.#services.apiKeys.hasAny(this.#me.id);
+  }
+  revokeAllApiKeys() {
+    this.#services.apiKeys.revokeAll(this.#me.id);
+  }
 
   getStartupRegistration() {
     return this.#services.startups.of(this.#me.id);

@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { hashOf, serve } from "../testing.ts";
@@ -60,6 +61,21 @@ test("password guesses are throttled, and the owner can still sign in", async ()
   expect(Date.now() - before).toBeGreaterThan(1_500);
 });
 
+test("sign-in attempts under made-up names delay neither files nor the sign-in of others", async () => {
+  const server = await serve();
+  const { root } = await server.signUp();
+  let isOver = false;
+  const attempts = Array.from({ length: 300 }, (_, index) => root.login(`nobody${index}`, hashOf("wrong")));
+  void Promise.allSettled(attempts).then(() => {
+    isOver = true;
+  });
+  // The answer arrives after the attempts that were sent before have begun.
+  await root.ping();
+  await readFile(join(server.dataDir, "settings.json"));
+  expect(await server.connect().login("ann", hashOf("secret"))).toMatch(/:/);
+  expect(isOver).toBe(false);
+});
+
 test("an e-mail address is verified by code or link, once, and work is blocked until then", async () => {
   const server = await serve({ emailVerificationRequired: true });
   const { root, api } = await server.signUp();
@@ -75,12 +91,18 @@ test("an e-mail address is verified by code or link, once, and work is blocked u
   await expect(api.resendOwnVerificationEmail()).rejects.toThrow("Email is already verified.");
 });
 
-test("too many wrong codes invalidate the code", async () => {
+test("ten wrong codes block all codes for an hour, also those of new e-mails, but not the links", async () => {
   const server = await serve({ emailVerificationRequired: true });
   const { root } = await server.signUp();
-  const { code } = server.lastEmail();
-  for (let wrong = 0; wrong < 10; wrong++) await root.verifyEmailOtp("ann@example.com", "nope");
-  expect(await root.verifyEmailOtp("ann@example.com", code)).toBeNull();
+  for (let wrong = 0; wrong < 10; wrong++) {
+    if (wrong === 5) await root.resendVerificationEmail("ann@example.com");
+    expect(await root.verifyEmailOtp("ann@example.com", "nope")).toBeNull();
+  }
+  await root.resendVerificationEmail("ann@example.com");
+  const { code, link } = server.lastEmail();
+  await expect(root.verifyEmailOtp("Ann@example.com", code)).rejects.toThrow("Open the link in the email");
+  await expect(root.resetPasswordWithOtp("ann@example.com", code, "Ann", hashOf("new"))).rejects.toThrow("Too many codes");
+  expect(await root.verifyEmail(link.searchParams.get("token")!)).toMatch(/:/);
 });
 
 test("a forgotten password is reset with the code or the link; a wrong username doesn't use them up", async () => {

@@ -63,6 +63,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
   const codes = createEmailCodes(store, settings, ownUrl);
   const signIns = createThrottle({ free: 20, minutes: 10, pause: 2_000 });
   const emails = createRateLimit({ most: 8, minutes: 10 });
+  const codeAttempts = createRateLimit({ most: 10, minutes: 60 });
 
   const find = (column: "id" | "login_id" | "email_key" | "outside_id", value: string) =>
     value ? store.get<Row>(`select * from accounts where ${column} = ?`, value) : undefined;
@@ -70,6 +71,12 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
   /** Rate limit by e-mail address, applied before the account lookup: it must not reveal whether the address has an account. */
   function limitEmails(email: unknown) {
     if (!emails.take(fold(email))) throw new PublicError("Too many emails were asked for. Wait a few minutes and try again.");
+  }
+
+  /** Rate limit against guessing a code, also across several e-mails. Applied before the account lookup, too. */
+  function limitCodes(email: unknown) {
+    if (!codeAttempts.take(fold(email)))
+      throw new PublicError("Too many codes were tried. Open the link in the email, or try again in an hour.");
   }
 
   function send(purpose: "verify" | "reset", { id, email, username }: Row) {
@@ -200,6 +207,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
     async resetWithCode(email: unknown, code: unknown, username: unknown, hash: unknown): Promise<string | null> {
       requirePasswordReset();
       const given = checkedHash(hash);
+      limitCodes(email);
       const row = find("email_key", fold(email));
       // The page salts the hash with the username. With a wrong username, the new password would never match.
       if (!row || fold(row.username) !== fold(username) || !codes.redeemCode("reset", row.id, code)) return null;
@@ -217,6 +225,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       return accountId && verified(accountId);
     },
     verifyCode(email: unknown, code: unknown): string | null {
+      limitCodes(email);
       const row = find("email_key", fold(email));
       return row && codes.redeemCode("verify", row.id, code) ? verified(row.id) : null;
     },

@@ -6,7 +6,6 @@ import type { Store } from "../store.ts";
 export type EmailPurpose = "verify" | "reset";
 
 const LIFETIME = 60 * 60_000;
-const MAX_WRONG_CODES = 10;
 const SUBJECTS = { verify: "Confirm your email", reset: "Reset your password" };
 const NEXT = {
   verify: "Enter the code where you signed up, or open the link: then your account is ready.",
@@ -24,7 +23,6 @@ export function createEmailCodes(store: Store, settings: () => Settings, ownUrl:
     code text not null,
     link text not null,
     expires integer not null,
-    wrong integer not null default 0,
     primary key (account_id, purpose)
   )`);
 
@@ -50,17 +48,15 @@ export function createEmailCodes(store: Store, settings: () => Settings, ownUrl:
         `\n--- e-mail to ${to.email}: ${SUBJECTS[purpose]}\nCode: ${code}\nLink: ${link}\n${NEXT[purpose]} Both work for an hour, and once.\n`,
       );
     },
-    /** Whether the code is correct. A correct code, or too many wrong ones, invalidates it. */
+    /** Whether the code is correct. A correct code is invalid afterwards. */
     redeemCode(purpose: EmailPurpose, accountId: string, code: unknown): boolean {
-      const row = store.get<{ code: string; expires: number; wrong: number }>(
-        "select code, expires, wrong from email_codes where account_id = ? and purpose = ?",
+      const row = store.get<{ code: string; expires: number }>(
+        "select code, expires from email_codes where account_id = ? and purpose = ?",
         accountId,
         purpose,
       );
-      if (!row || row.expires < Date.now() || row.wrong >= MAX_WRONG_CODES) return false;
-      if (row.code === sha256(`${accountId}\n${code}`)) return spend(accountId, purpose);
-      store.run("update email_codes set wrong = wrong + 1 where account_id = ? and purpose = ?", accountId, purpose);
-      return false;
+      const isRight = row && row.expires >= Date.now() && row.code === sha256(`${accountId}\n${code}`);
+      return isRight === true && spend(accountId, purpose);
     },
     /** The id of the link's account, or null. Invalidates the link. */
     redeemLink(purpose: EmailPurpose, token: unknown): string | null {

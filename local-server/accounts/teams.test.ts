@@ -128,6 +128,39 @@ test("the active team pays for model calls; after its owner's account is deleted
   await expect(bob.api.setActiveOrg(orgId)).rejects.toThrow("has no AI allowance");
 });
 
+test("an answer is charged to the tokens it began with, and can't be combined with paid extras", async () => {
+  const model = await startModel();
+  const { server, bob, orgId, token } = await withTeam({ hostedAiLimitsEnabled: true });
+  await bob.api.acceptOrgInvite(token);
+  const used = async (team: string | null) => {
+    await bob.api.setActiveOrg(team);
+    const { dailyUsed, monthlyUsed } = await bob.api.getCloudflareUsage();
+    return team ? dailyUsed! : monthlyUsed!;
+  };
+  /** Gets an answer, and switches to the other tokens while it is being written. */
+  const ask = async (team: string | null, next: string | null) => {
+    await bob.api.setActiveOrg(team);
+    const switched = Promise.withResolvers<void>();
+    model.say({ text: "Hello", until: switched.promise });
+    const messages = [{ role: "user", content: "Hi" }];
+    const extras = { models: ["dearer/model"], provider: { order: ["dearer"] }, plugins: [{ id: "web" }] };
+    const answer = await fetch(`${server.url}/api/code/v1/chat/completions`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${bob.token}` },
+      body: JSON.stringify({ model: "velmo/pro", stream: true, messages, ...extras }),
+    });
+    await bob.api.setActiveOrg(next);
+    switched.resolve();
+    await answer.text();
+  };
+  await ask(null, orgId);
+  expect(Object.keys(model.requests.at(-1)!.body).sort()).toEqual(["messages", "model", "stream", "stream_options"]);
+  const own = await used(null);
+  expect([own > 0, await used(orgId)]).toEqual([true, 0]);
+  await ask(orgId, null);
+  expect([await used(null), (await used(orgId)) > 0]).toEqual([own, true]);
+});
+
 test("seats are charged once, a lower number applies from the next renewal, and former members don't pay", async () => {
   const { ann, bob, orgId } = await withTeam();
   const { invites } = await ann.api.getOrg(orgId);
@@ -220,10 +253,10 @@ test("added seats cost the rest of the paid time, and the team's other seats are
   expect((await buy(5)).slice(1)).toEqual(["₹1,497", "2027-08-01"]);
   expect([await next(), (await ann.api.getOrg(orgId)).seatLimit]).toEqual([undefined, 5]);
 
-  // A prorated price for one minute must not buy a whole month if it is paid after the renewal.
+  // New seats bring a day's tokens, so they cost a day, also one minute before the renewal. That price must not buy the next month.
   vi.setSystemTime("2027-08-01T09:00:00Z");
   const open = await ann.api.createOrgCheckoutSession(orgId, 9);
-  expect(open.note).toContain("You pay ₹1 for 4 more seats until August 1, 2027.");
+  expect(open.note).toContain("You pay ₹65 for 4 more seats until August 1, 2027.");
   vi.setSystemTime("2027-08-01T09:02:00Z");
   expect(await press(open)).toContain("This order is closed.");
   expect((await ann.api.getOrg(orgId)).seatLimit).toBe(5);

@@ -40,10 +40,11 @@ type Collaborators = {
 };
 
 const described = ({ name, email, invitedBy }: OrgInvitation): OrgInvitation => ({ name, email, invitedBy });
-const INVITATION_LIFETIME = 14 * 24 * 60 * 60_000;
+const DAY = 24 * 60 * 60_000;
+const INVITATION_LIFETIME = 14 * DAY;
 const BILLING_PAGE_LIFETIME = 30 * 60_000;
 /** How long in ms people are told that their team's plan ended and they use their own tokens again. */
-const END_TOLD_FOR = 30 * 24 * 60 * 60_000;
+const END_TOLD_FOR = 30 * DAY;
 const MAX_SEATS = 500;
 /** Number of seats of a team without a plan: its owner's. */
 const FREE_SEATS = 1;
@@ -177,7 +178,8 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     const addedLater = turn < end ? Math.max(0, seats - lowest) : 0;
     // Round up to whole rupees.
     const priceFor = (many: number, months: number) => Math.ceil((many * months * pricePaise) / 100) * 100;
-    const now = priceFor(added, monthsBetween(Date.now(), turn));
+    // At least one day, because a new seat adds a whole day's tokens at once.
+    const now = priceFor(added, monthsBetween(Date.now(), Math.max(turn, Date.now() + DAY)));
     const later = priceFor(addedLater, monthsBetween(turn, end));
     const rest = now + later;
     const monthly = seats * pricePaise;
@@ -505,9 +507,9 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
         if (!team) return allowance.mayAsk(accountId, setAside);
         if (!hasTokens(team, setAside)) throw new UsageLimit(`${team.name} has used today’s AI tokens.`);
       },
-      spend(accountId: string, tokens: number) {
-        const team = payingTeam(accountId);
-        if (!team) return allowance.spend(accountId, tokens);
+      spend(accountId: string, tokens: number, purse: string) {
+        const team = store.get<Team>("select * from teams where id = ?", purse);
+        if (!team) return allowance.spend(accountId, tokens, purse);
         const used = todayOf(team).used + tokens;
         store.run("update teams set day = ?, day_used = ? where id = ?", dayOf(Date.now()), used, team.id);
       },

@@ -92,6 +92,8 @@ export function createApiKeys(store: Store) {
       const { secret, row } = make(accountId, "account", name);
       return { secret, key: shown(row) };
     },
+    hasAny: (accountId: string): boolean => store.get("select 1 from api_keys where account_id = ?", accountId) !== undefined,
+    revokeAll: (accountId: string) => void store.run("delete from api_keys where account_id = ?", accountId),
     revoke: (accountId: string, id: unknown) =>
       void store.run("delete from api_keys where account_id = ? and kind = 'account' and id = ?", accountId, String(id)),
   };

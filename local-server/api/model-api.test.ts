@@ -54,6 +54,9 @@ test("an API key is shown once, calls the models, and stops working as soon as i
   expect((await call("models")).status).toBe(401);
   for (let made = 0; made < 20; made++) await api.createApiKey(`Key ${made}`);
   await expect(api.createApiKey("One more")).rejects.toThrow("Revoke one");
+  expect(await api.hasApiKeys()).toBe(true);
+  await api.revokeAllApiKeys();
+  expect([await api.hasApiKeys(), await api.listApiKeys()]).toEqual([false, []]);
 });
 
 test("errors have the endpoint's format, and a status that tells clients whether to retry", async () => {

@@ -13,8 +13,6 @@ import { chatRequestOf, messageOf, messageStream } from "./messages-format.ts";
 import { type Completion, chatStream, completionOf } from "./openai-format.ts";
 
 const MAX_BODY_BYTES = 50 * 1024 * 1024;
-/** Request options that are removed: they would bill several answers, or another model, as one request. */
-const DROPPED = ["n", "models", "route", "provider", "plugins", "stream_options"];
 
 const MODELS_OFF = "The models are off until whoever runs this server sees to it.";
 
@@ -61,13 +59,12 @@ export function createModelApi({ ai, keys }: { ai: Ai; keys: ApiKeys }) {
       throw new ApiFailure(400, "“messages” needs at least one message.");
     const { id: model, name } = modelNamed(accountId, sent.model, door.alias);
     if (ai.off) throw new ApiFailure(503, MODELS_OFF);
-    const wanted = Object.fromEntries(Object.entries(asked).filter(([field]) => !DROPPED.includes(field)));
     const messages = [{ role: "system", content: `You are ${name}, a model of Velmo.` }, ...asked.messages];
 
     const gone = new AbortController();
     response.once("close", () => gone.abort());
     try {
-      const answer = await ai.complete(accountId, { ...wanted, model, messages }, gone.signal, door.pays);
+      const answer = await ai.complete(accountId, { ...asked, model, messages }, gone.signal, door.pays);
       const status = answer.statusCode ?? 502;
       if (status >= 400) throw upstreamFailure(status, await text(answer));
       const created = Math.floor(Date.now() / 1_000);

@@ -10,7 +10,7 @@ import { addedSince, copyStored } from "./copy-databases.ts";
 
 test("moves that a crash interrupted are completed without overwriting newer data", () => {
   const folder = mkdtempSync(join(tmpdir(), "app-data-"));
-  const data = createAppData(folder);
+  const data = createAppData(folder, () => {});
   const app = { workspaceId: "shop", brimloId: 1 };
   const root = join(folder, "shop/1");
   const own = data.nameOf({ chatId: 7 });
@@ -33,7 +33,7 @@ test("moves that a crash interrupted are completed without overwriting newer dat
 
 test("of a year's backups before people's changes, a dozen remain, spread from the newest to the oldest", () => {
   const folder = mkdtempSync(join(tmpdir(), "app-data-"));
-  const data = createAppData(folder);
+  const data = createAppData(folder, () => {});
   const app = { workspaceId: "shop", brimloId: 1 };
   const now = vi.spyOn(Date, "now");
   onTestFinished(() => now.mockRestore());
@@ -55,7 +55,7 @@ test.each([
   ["numbers", "8), (9", "8"],
 ])("frequent automatic backups don't displace the one from before %s were deleted", async (_, before, after) => {
   const folder = mkdtempSync(join(tmpdir(), "app-data-"));
-  const data = createAppData(folder);
+  const data = createAppData(folder, () => {});
   const app = { workspaceId: "shop", brimloId: 1 };
   const now = vi.spyOn(Date, "now");
   onTestFinished(() => now.mockRestore());

@@ -127,9 +127,9 @@ export type AppData = ReturnType<typeof createAppData>;
 
 /**
  * The stored data of apps: a folder for the accepted app, one for each chat that changes it, and backups. Data is only copied completely,
- * never in part.
+ * never in part. `reserve` throws if there is no storage left for a copy.
  */
-export function createAppData(folder: string) {
+export function createAppData(folder: string, reserve: (workspaceId: string, bytes: number) => void) {
   const rootOf = ({ workspaceId, brimloId }: App) => join(folder, workspaceId, String(brimloId));
   const nameOf = ({ chatId }: Pick<Branch, "chatId">) => (chatId === null ? "accepted" : `chat-${chatId}`);
   const folderOf = (branch: Branch) => join(rootOf(branch), nameOf(branch));
@@ -332,6 +332,7 @@ export function createAppData(folder: string) {
     async begin(branch: Branch): Promise<string> {
       const own = folderOf(branch);
       if (branch.chatId === null || existsSync(own) || !existsSync(acceptedOf(branch))) return own;
+      if (!copying.has(own)) reserve(branch.workspaceId, sizeOf(acceptedOf(branch)));
       const begun = () => copyAccepted(branch, own);
       // Retry once: the accepted data may have been replaced during the copy.
       const copy =
@@ -465,6 +466,7 @@ export function createAppData(folder: string) {
     async keepStep(branch: Branch & { chatId: number }, sequence: number) {
       const name = `${STEP}${branch.chatId}-${sequence}`;
       const state = stateOf(folderOf(branch));
+      reserve(branch.workspaceId, sizeOf(folderOf(branch)));
       await this.copy(branch, nameOf(branch), name);
       writeFileSync(join(rootOf(branch), name, OTHER), state);
     },
@@ -511,7 +513,9 @@ export function createAppData(folder: string) {
     /** Creates a copy for a trial run of the app. The caller must delete it. */
     async copyForTrial(branch: Branch): Promise<string> {
       const copy = join(rootOf(branch), TRIAL + randomUUID());
-      await copyFrom(await this.begin(branch), join(copy, SUBFOLDER));
+      const source = await this.begin(branch);
+      reserve(branch.workspaceId, sizeOf(source));
+      await copyFrom(source, join(copy, SUBFOLDER));
       return copy;
     },
     /** Records that the backup was copied from this version's data, which may still contain all of it. */

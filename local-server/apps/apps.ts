@@ -319,6 +319,7 @@ export function createApps({
       const remove = () => rmSync(folder, { recursive: true, force: true });
       const process = await processes
         .start({
+          workspaceId,
           folder,
           modules,
           log: () => {},

@@ -3,7 +3,7 @@ import { DurableObject, WorkerEntrypoint } from "cloudflare:workers";
 import { newWorkersRpcResponse, RpcTarget } from "./capnweb.js";
 import ENTRY from "./entry.txt";
 
-const COMPATIBILITY = { compatibilityDate: "2026-11-01", globalOutbound: null };
+const COMPATIBILITY = { compatibilityDate: "2026-11-01", compatibilityFlags: ["nodejs_als"], globalOutbound: null };
 const RUN = `import { WorkerEntrypoint } from "cloudflare:workers";
 import work from "./code.js";
 const shown = (value) => {
@@ -57,12 +57,12 @@ class Door extends RpcTarget {
     return this.#host.starts();
   }
   /** Calls a method defined in the app's code. The object itself never leaves this process. */
-  call(name, values, isVisitor) {
-    return this.#host.call(name, values, isVisitor);
+  call(name, values, isVisitor, limit) {
+    return this.#host.call(name, values, isVisitor, limit);
   }
   /** Runs code with the app's object as `brimlo`. Streams its output to `say`, and returns the error or null. */
-  run(code, say, readAttached) {
-    return this.#host.run(code, say, readAttached);
+  run(code, say, readAttached, limit) {
+    return this.#host.run(code, say, readAttached, limit);
   }
 }
 
@@ -117,14 +117,14 @@ export class Host extends DurableObject {
   starts() {
     return this.#app()["velmo:starts"]();
   }
-  call(name, values, isVisitor) {
-    return this.#app()["velmo:call"](name, values, isVisitor);
+  call(name, values, isVisitor, limit) {
+    return this.#app()["velmo:call"](name, values, isVisitor, limit);
   }
-  async run(code, say, readAttached) {
+  async run(code, say, readAttached, limit) {
     // The code starts on the first line, so that line numbers in errors are correct.
     const modules = { "run.js": RUN, "code.js": `export default async (brimlo, console, readAttached) => {${code}\n};` };
     const worker = this.env.LOADER.load({ ...COMPATIBILITY, mainModule: "run.js", modules });
-    return await worker.getEntrypoint().run(new Lent((name, values) => this.call(name, values), say, readAttached));
+    return await worker.getEntrypoint().run(new Lent((name, values) => this.call(name, values, false, limit), say, readAttached));
   }
 
   async fetch(request) {

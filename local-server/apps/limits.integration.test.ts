@@ -14,7 +14,9 @@ async function run(methods: string) {
   const folder = mkdtempSync(join(tmpdir(), "velmo-app-"));
   const lines: string[] = [];
   const code = `import { DurableObject } from "cloudflare:workers";\nexport class Brimlo extends DurableObject {\n${methods}\n}`;
-  const app = await createAppProcesses(join(folder, "host")).start({
+  const quota = { limitsOf: () => () => ({ maxBytes: 10_000_000, message: "Full." }), maxFileBytes: () => 20_000_000 };
+  const app = await createAppProcesses(join(folder, "host"), quota).start({
+    workspaceId: "",
     folder: join(folder, "data"),
     modules: { "server.js": code },
     log: ({ level, message }) => lines.push(`${level}: ${message.join(" ")}`),
@@ -46,6 +48,17 @@ test("an app with an endless loop, too much memory or too many log lines affects
     // On a busy computer, the app may be stopped for not responding before it reaches the memory limit.
     { reason: { message: expect.stringMatching(/too much memory|stopped answering/) } },
   ]);
+});
+
+test("an app can't store more than its quota, whatever its code does", async () => {
+  const { app } = await run(`
+    fill(sql = this.ctx.storage.sql) {
+      sql.exec("create table if not exists texts (text)");
+      for (let n = 0; n < 100; n++) Object.getPrototypeOf(sql).exec.call(sql, "insert into texts values (?)", "x".repeat(1_000_000));
+    }
+    size() { return this.ctx.storage.sql.databaseSize; }`);
+  await expect(app.call("fill", [])).rejects.toThrow("SQLITE_IOERR");
+  expect(await app.call("size", [])).toBeLessThan(40_000_000);
 });
 
 test("other programs and web pages that find an app's port get no access", async () => {

@@ -9,6 +9,7 @@ import { createLineReader } from "../../app/common/line-reader.ts";
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { PublicError } from "../public-error.ts";
 import { sessionLibrary } from "../session-library.ts";
+import type { StorageLimit, StorageQuota } from "../storage-quota.ts";
 import { WebSocket } from "../web-socket.ts";
 import ENTRY from "./entry.js?raw";
 import HOST from "./host.js?raw";
@@ -18,8 +19,8 @@ type HostMethods = {
   ping(): void;
   open(modules: Record<string, string>, callConnection: CallConnection): void;
   starts(): void;
-  call(name: string, values: unknown[], isVisitor: boolean): unknown;
-  run(code: string, say: (line: string) => void, readAttached: ReadAttached): string | null;
+  call(name: string, values: unknown[], isVisitor: boolean, limit: StorageLimit): unknown;
+  run(code: string, say: (line: string) => void, readAttached: ReadAttached, limit: StorageLimit): string | null;
 };
 /** Returns a file attached to the chat, by its name. */
 type ReadAttached = (name: string) => string | Uint8Array;
@@ -29,6 +30,8 @@ export type AppProcesses = ReturnType<typeof createAppProcesses>;
 export type AppProcess = Awaited<ReturnType<AppProcesses["start"]>>;
 
 type Start = {
+  /** The app's workspace, whose owner's storage quota applies. */
+  workspaceId: string;
   /** The folder with the app's data. */
   folder: string;
   /** The app's server-side modules by name. `server.js` is the main one. */
@@ -59,10 +62,10 @@ const config :Workerd.Config = (
   v8Flags = ["--max-old-space-size=256"]);
 `;
 /**
- * Shell script that limits the process's memory, and kills it when this server ends or closes the pipe. Otherwise an old process could
- * still write data while its successor is running.
+ * Shell script that limits the process's memory and the size of its files, and kills it when this server ends or closes the pipe.
+ * Otherwise an old process could still write data while its successor is running.
  */
-const GUARD = `ulimit -d 1000000 2>/dev/null; exec 4<&0; "$@" </dev/null 4<&- & p=$!
+const GUARD = `trap "" XFSZ; ulimit -f "$1"; shift; ulimit -d 1000000 2>/dev/null; exec 4<&0; "$@" </dev/null 4<&- & p=$!
 { read -r _ <&4; kill -9 $p; } >/dev/null 2>&1 & wait $p`;
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
 const START_LIMIT = { ms: 15_000, reason: "The app didn’t start in time. Try again." };
@@ -93,7 +96,11 @@ function findProgram(): string | null {
 }
 
 /** Starts apps. Each runs in its own process without access to the network and to files. */
-export function createAppProcesses(folder: string, program = findProgram()) {
+export function createAppProcesses(
+  folder: string,
+  quota: Pick<StorageQuota, "limitsOf" | "maxFileBytes">,
+  program = findProgram(),
+) {
   const missing = program
     ? null
     : `Apps can’t run on this computer: the program “workerd” isn’t there for ${process.platform} on ${process.arch}. Everything else works.`;
@@ -108,7 +115,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
     prepared = true;
   }
 
-  async function start({ folder: data, modules, log, callConnection }: Start) {
+  async function start({ workspaceId, folder: data, modules, log, callConnection }: Start) {
     if (!program) throw new PublicError(missing!);
     prepare();
     mkdirSync(data, { recursive: true, mode: 0o700 });
@@ -121,7 +128,9 @@ export function createAppProcesses(folder: string, program = findProgram()) {
       `--directory-path=data=${data}`,
       join(folder, "config.capnp"),
     ];
-    const guarded = process.platform === "win32" ? command : ["/bin/sh", "-c", GUARD, "sh", ...command];
+    const limitFor = quota.limitsOf(workspaceId);
+    const fileBlocks = String(Math.ceil(quota.maxFileBytes() / 512));
+    const guarded = process.platform === "win32" ? command : ["/bin/sh", "-c", GUARD, "sh", fileBlocks, ...command];
     const child = spawn(guarded[0]!, guarded.slice(1), {
       env: { VELMO_APP_KEY: key, ...(process.env.SystemRoot && { SystemRoot: process.env.SystemRoot }) },
       stdio: ["pipe", "pipe", "pipe"],
@@ -146,7 +155,7 @@ export function createAppProcesses(folder: string, program = findProgram()) {
         /** Calls a method of the app. For visitors of its website, methods that the app restricts to its workspace fail. */
         async call(name: string, values: unknown[], isVisitor = false): Promise<unknown> {
           try {
-            return await life.orEnd((door as unknown as HostMethods).call(name, values, isVisitor));
+            return await life.orEnd((door as unknown as HostMethods).call(name, values, isVisitor, limitFor(isVisitor)));
           } catch (error) {
             // Errors thrown by the app are meant for the caller.
             throw error instanceof PublicError
@@ -174,7 +183,10 @@ export function createAppProcesses(folder: string, program = findProgram()) {
         /** Runs code with the app's object as `brimlo`. Returns the error message, or null. */
         async run(code: string, say: (line: string) => void, readAttached: ReadAttached): Promise<string | null> {
           try {
-            const problem = await life.orEnd((door as unknown as HostMethods).run(code, say, readAttached), RUN_LIMIT);
+            const problem = await life.orEnd(
+              (door as unknown as HostMethods).run(code, say, readAttached, limitFor(false)),
+              RUN_LIMIT,
+            );
             return problem && messageOf(problem);
           } catch (error) {
             if (error instanceof PublicError) throw error;

@@ -61,6 +61,7 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
       const folder = await data.begin(branch);
       await keepEntries(branch, code.digest);
       const asked: Parameters<AppProcesses["start"]>[0] = {
+        workspaceId: branch.workspaceId,
         folder,
         modules,
         log: (entry) => log(branch, entry),

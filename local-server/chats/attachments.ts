@@ -23,8 +23,11 @@ type Described = { mimeType?: unknown; name?: unknown };
 type Row = { id: string; workspace_id: string; chat_id: number | null; name: string; mime_type: string; size: number };
 export type Attachments = ReturnType<typeof createAttachments>;
 
-/** Files attached to messages. Each is stored under an id that the server creates, never under its name (path traversal). */
-export function createAttachments(store: Store, dataDir: string) {
+/**
+ * Files attached to messages. Each is stored under an id that the server creates, never under its name (path traversal). `reserve` throws if
+ * there is no storage left.
+ */
+export function createAttachments(store: Store, dataDir: string, reserve: (workspaceId: string, bytes: number) => void) {
   store.define(`create table if not exists attachments (
     id text primary key,
     workspace_id text not null references workspaces(id) on delete cascade,
@@ -62,6 +65,7 @@ export function createAttachments(store: Store, dataDir: string) {
   /** Stores a file with its first bytes. */
   async function create(workspaceId: string, { name, mimeType }: Described, size: number, start: Uint8Array) {
     if (size > MAX_ATTACHMENT_BYTES) throw new PublicError("The file is larger than 50 MB.");
+    reserve(workspaceId, size);
     const row: Row = {
       id: randomUUID(),
       workspace_id: workspaceId,

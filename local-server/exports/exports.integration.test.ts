@@ -37,7 +37,7 @@ test("an app is exported as PDF and PNG with all its content, without lasting ch
   const outside = createServer(({ url = "" }, response) => {
     heard.push(url);
     response.end();
-  });
+  }).on("connection", () => heard.push("a connection"));
   await new Promise<void>((resolve) => outside.listen(0, "127.0.0.1", resolve));
   onTestFinished(() => void outside.close());
   const address = `http://127.0.0.1:${(outside.address() as AddressInfo).port}`;
@@ -47,6 +47,11 @@ test("an app is exported as PDF and PNG with all its content, without lasting ch
       document.querySelector("main").style = "position: fixed; inset: 0; overflow: auto";
       fetch("${address}/fetch").catch(() => {});
       new Image().src = "${address}/image";
+      for (const rel of ["prefetch", "preload", "modulepreload", "preconnect", "prerender", "icon"])
+        document.head.append(Object.assign(document.createElement("link"), { rel, href: "${address}/" + rel, as: "image" }));
+      const urls = ["${address}/speculated"];
+      const rules = JSON.stringify({ prefetch: [{ urls, eagerness: "immediate" }], prerender: [{ urls, eagerness: "immediate" }] });
+      document.head.append(Object.assign(document.createElement("script"), { type: "speculationrules", textContent: rules }));
       location.href = "${address}/page";
       const visits = await brimlo.visit();
       await new Promise((resolve) => setTimeout(resolve, 60));

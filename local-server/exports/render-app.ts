@@ -7,6 +7,7 @@ import { Chromium, findChromium } from "../../host/chromium.ts";
 import type { Command, Params, Protocol } from "../../host/devtools.ts";
 import type { BrimloConnection } from "../../server-api/index.ts";
 import { callable } from "../apps/app-proxy.ts";
+import { createJsonTransport } from "../json-transport.ts";
 import { escapeHtml } from "../pages.ts";
 import { PublicError } from "../public-error.ts";
 import { sessionLibrary } from "../session-library.ts";
@@ -19,6 +20,11 @@ const POLICY = `sandbox allow-scripts; default-src 'none'; script-src ${ADDRESS}
 /** WebRTC isn't covered by the Content-Security-Policy. */
 const NO_PEERS =
   'for (const name of ["RTCPeerConnection", "webkitRTCPeerConnection", "RTCDataChannel"]) delete globalThis[name];';
+/**
+ * Chromium's own requests, such as prefetches, are covered neither by the Content-Security-Policy nor by interception. They fail at this
+ * proxy: nothing listens on port 1. By default, Chromium would connect to this computer directly.
+ */
+const NO_NETWORK = ["--proxy-server=http://127.0.0.1:1", "--proxy-bypass-list=<-loopback>"];
 const DRAWN_WITHIN = 10_000;
 /** Maximum ms to wait for animations, such as growing charts and counters. Longer ones are considered endless. */
 const STILL_WITHIN = 2_000;
@@ -161,7 +167,7 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
   };
   const profile = await mkdtemp(join(tmpdir(), "velmo-export-"));
   const speed = isFilmed ? ["--disable-frame-rate-limit", "--disable-gpu-vsync"] : [];
-  const chromium = new Chromium({ profile, headless: true, args: [...speed, "--hide-scrollbars"] });
+  const chromium = new Chromium({ profile, headless: true, args: [...speed, ...NO_NETWORK, "--hide-scrollbars"] });
   const end = () => chromium.kill();
   signal.addEventListener("abort", end, { once: true });
   const close = async () => {
@@ -218,11 +224,11 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
       if (event.method === "Runtime.bindingCalled" && event.params.name === "velmoSay") hear(event.params.payload);
     });
     new RpcSession(
-      {
-        // As a string literal in a script, because the page has no other input channel.
-        send: async (message) => void (await evaluate(`velmoHear(${JSON.stringify(message)})`)),
+      createJsonTransport({
+        // As a string literal in a script, because the page has no other input channel. Fails only if the browser has ended.
+        send: (message) => void evaluate(`velmoHear(${JSON.stringify(message)})`).catch(() => {}),
         receive: () => (said.length ? Promise.resolve(said.shift()!) : new Promise((resolve) => (listening = resolve))),
-      },
+      }),
       // Count running calls: the export waits for their results.
       callable(
         async (name, values) => {

@@ -2,6 +2,7 @@ import { request as httpRequest, type IncomingMessage } from "node:http";
 import { request as httpsRequest } from "node:https";
 import { pipeline, type Readable, Transform } from "node:stream";
 import type { Model, ProviderIncident } from "../../server-api/index.ts";
+import { publicOnly } from "../public-address.ts";
 import { PublicError } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import { TEST_MENU } from "../test-menu.ts";
@@ -27,10 +28,13 @@ export type Allowance = {
   /** The id of the balance that pays for the account's next call. Accounts that share a balance return the same id. */
   purseOf: (accountId: string) => string;
   mayAsk: (accountId: string, setAside: number) => void;
-  spend: (accountId: string, tokens: number) => void;
+  /** Charges the balance that `purseOf` returned before the call. The account may have changed to another one since. */
+  spend: (accountId: string, tokens: number, purse: string) => void;
 };
 export type Completion = Readable & Pick<IncomingMessage, "statusCode" | "headers">;
 
+/** Request options that are removed: they would bill several answers, another model or paid extras as one request. */
+const DROPPED = ["n", "models", "route", "provider", "plugins", "stream_options"];
 const CHARACTERS_PER_TOKEN = 4;
 /** Estimated number of tokens of a request, without its images and files. */
 function estimate(asked: object): number {
@@ -102,6 +106,12 @@ export function createAi(options: {
     if (!model) throw new PublicError("No AI model answers you yet. Add one on the page “AI providers”.");
     return model;
   }
+  /** Whether the URL of a person's model may only lead to a public address. */
+  function isPublicOnly(url: string): boolean {
+    const { publicUrl, privateModelUrls } = settings();
+    const isListed = privateModelUrls.some((known) => URL.parse(known)?.origin === new URL(url).origin);
+    return publicUrl !== null && !isListed;
+  }
   const incidents: ProviderIncident[] = [];
   /** Minimum tokens that running calls will use, by balance. Prevents parallel calls from all using the same last tokens. */
   const setAside = new Map<string, number>();
@@ -123,15 +133,16 @@ export function createAi(options: {
      */
     async complete(
       accountId: string,
-      body: Record<string, unknown>,
+      asked: Record<string, unknown>,
       signal: AbortSignal,
       pays: Allowance = allowance,
     ): Promise<Completion> {
+      const body = Object.fromEntries(Object.entries(asked).filter(([field]) => !DROPPED.includes(field)));
       const { id, name } = modelOf(accountId, body.model);
       const added = own.reach(accountId, id);
       const counted = body.stream ? { stream_options: { include_usage: true } } : {};
       if (added && !settings().aiGateway) {
-        const answer = await send(added.url, { ...body, ...counted, model: id }, added.token(), signal);
+        const answer = await send(added.url, { ...body, ...counted, model: id }, added.token(), signal, isPublicOnly(added.url));
         if (answer.statusCode !== 401 && answer.statusCode !== 403) return answer;
         answer.resume();
         throw new PublicError(`The provider of ${name} refused your API token. Add the model once more, with another one.`);
@@ -145,7 +156,7 @@ export function createAi(options: {
         const others = setAside.get(purse)! - question;
         if (others) setAside.set(purse, others);
         else setAside.delete(purse);
-        if (tokens) pays.spend(accountId, tokens);
+        if (tokens) pays.spend(accountId, tokens, purse);
       };
       const inGateway = added ? `${added.provider}/${id}` : id;
       const model = testUrl || added ? inGateway : (settings().modelNames[id] ?? ANY_MODEL);
@@ -170,10 +181,18 @@ export function createAi(options: {
 }
 
 /** Sends the request. Resolves as soon as the response begins. */
-function send(url: string, body: object, token: string, signal: AbortSignal): Promise<IncomingMessage> {
+async function send(
+  url: string,
+  body: object,
+  token: string,
+  signal: AbortSignal,
+  isPublicOnly = false,
+): Promise<IncomingMessage> {
   const content = Buffer.from(JSON.stringify(body));
+  const limits = isPublicOnly ? publicOnly(new URL(url)) : {};
   return new Promise((resolve, reject) => {
     const outgoing = (url.startsWith("https:") ? httpsRequest : httpRequest)(url, {
+      ...limits,
       method: "POST",
       signal,
       headers: {
@@ -185,7 +204,9 @@ function send(url: string, body: object, token: string, signal: AbortSignal): Pr
     outgoing.once("response", resolve);
     outgoing.once("error", (error) => {
       reject(
-        signal.aborted ? error : new PublicError("The model service could not be reached. Check the connection and try again."),
+        signal.aborted || error instanceof PublicError
+          ? error
+          : new PublicError("The model service could not be reached. Check the connection and try again."),
       );
     });
     outgoing.end(content);

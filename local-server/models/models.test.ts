@@ -136,6 +136,22 @@ test("without models of the server, people use their own with their own API keys
   await expect(bob.api.deleteModel("gpt:1")).rejects.toThrow("isn’t yours");
 });
 
+test("on a public server, people's models can't lead into its own network, unless its settings list them", async () => {
+  const settings = { aiGateway: false, publicUrl: "https://velmo.test" };
+  const { model, server, api, call } = await withModel(settings);
+  const { port } = new URL(model.url);
+  const ask = async (apiUrl: string) => {
+    await api.addModel({ id: "own", name: "Own", type: "agent" }, { provider: "openai", model: "own", apiToken: "", apiUrl });
+    return (await call("v1/chat/completions", { model: "own", messages: [{ role: "user", content: "Hi" }] })).text();
+  };
+  for (const host of ["127.0.0.1", "localhost", "0x7f.1"])
+    expect(await ask(`http://${host}:${port}/v1`)).toContain("isn’t on the public internet");
+  expect(model.requests).toEqual([]);
+  server.set({ ...settings, privateModelUrls: [`http://127.0.0.1:${port}`] });
+  model.say({ text: "Hello" });
+  expect(await ask(`http://127.0.0.1:${port}/v1`)).toContain("Hello");
+});
+
 test("a gateway is called with the model's own name, and the quick model writes the titles of new chats", async () => {
   const { model, api } = await withModel();
   const add = (provider: "google" | "ollama") =>

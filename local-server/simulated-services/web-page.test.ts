@@ -2,7 +2,8 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { gzipSync } from "node:zlib";
 import { expect, onTestFinished, test } from "vitest";
-import { isPublicAddress, readWebPage, textOfHtml } from "./web-page.ts";
+import { isPublicAddress } from "../public-address.ts";
+import { readWebPage, textOfHtml } from "./web-page.ts";
 
 test("addresses of this computer and of private networks aren't public", () => {
   const inside =

@@ -1,9 +1,8 @@
-import { lookup } from "node:dns";
 import { get as getPlain, type IncomingMessage } from "node:http";
 import { get as getSecure } from "node:https";
-import { BlockList, isIP, type LookupFunction } from "node:net";
 import { decodeHTML } from "entities/decode";
 import { decompressed } from "../../app/common/decompress.ts";
+import { publicOnly } from "../public-address.ts";
 import { PublicError } from "../public-error.ts";
 import type { OutsideService } from "./service.ts";
 
@@ -12,54 +11,13 @@ const MAX_TEXT = 100_000;
 const MAX_REDIRECTS = 5;
 const PATIENCE = 20_000;
 
-const RESERVED = new BlockList();
-for (const subnet of [
-  "0.0.0.0/8",
-  "10.0.0.0/8",
-  "100.64.0.0/10",
-  "127.0.0.0/8",
-  "169.254.0.0/16",
-  "172.16.0.0/12",
-  "192.0.0.0/24",
-  "192.168.0.0/16",
-  "198.18.0.0/15",
-  "224.0.0.0/3",
-]) {
-  const [net = "", bits] = subnet.split("/");
-  RESERVED.addSubnet(net, Number(bits), "ipv4");
-}
-// For IPv6, only 2000::/3 is the public internet. Its Teredo and 6to4 subnets are blocked, because they can lead to private IPv4 addresses.
-const INTERNET = new BlockList();
-INTERNET.addSubnet("2000::", 3, "ipv6");
-const TUNNELS = new BlockList();
-TUNNELS.addSubnet("2001::", 32, "ipv6");
-TUNNELS.addSubnet("2002::", 16, "ipv6");
-
-/** Whether the IP address is public, not on this computer or in a private network (SSRF). */
-export function isPublicAddress(address: string): boolean {
-  if (isIP(address) === 4) return !RESERVED.check(address, "ipv4");
-  return isIP(address) === 6 && INTERNET.check(address, "ipv6") && !TUNNELS.check(address, "ipv6");
-}
-
 type Options = { signal: AbortSignal; isPublic?: (address: string) => boolean };
-const notPublic = (host: string) => new PublicError(`${host} isn’t on the public internet, so its pages can’t be read.`);
 
-/** Sends a request to the IP address that was checked. A second DNS lookup could return another address (DNS rebinding). */
-function request(url: URL, { signal, isPublic = isPublicAddress }: Options): Promise<IncomingMessage> {
-  const host = url.hostname.replace(/^\[|\]$/g, "");
-  if (isIP(host) && !isPublic(host)) throw notPublic(host);
-  const checked: LookupFunction = (name, options, answer) =>
-    lookup(name, { ...options, all: true }, (error, found) => {
-      const [first] = found ?? [];
-      if (error || !first) return answer(error ?? new Error("no address"), "");
-      if (!found.every(({ address }) => isPublic(address))) return answer(notPublic(host), "");
-      if (options.all) answer(null, found);
-      else answer(null, first.address, first.family);
-    });
+function request(url: URL, { signal, isPublic }: Options): Promise<IncomingMessage> {
   const get = url.protocol === "https:" ? getSecure : getPlain;
   const headers = { accept: "text/html, text/*;q=0.9, application/json;q=0.8", "accept-encoding": "identity" };
   return new Promise((resolve, reject) => {
-    get(url, { lookup: checked, headers, signal, agent: false }, resolve).on("error", reject);
+    get(url, { ...publicOnly(url, isPublic), headers, signal }, resolve).on("error", reject);
   });
 }
 

@@ -6,9 +6,9 @@ import { IDEMPOTENT_CALL } from "../../app/common/idempotent-calls.ts";
 import COMPOSING from "../../app/common/ime-composition.js?raw";
 import { STALE_PAGE_ERROR } from "../../app/common/stale-page-error.ts";
 import ENTERED from "../../app/common/unsaved-input.js?raw";
-import { serveAnonymous, trackResponseMemory } from "../anonymous-sessions.ts";
 import { isFolderSite } from "../apps/brimlos.ts";
 import { readingMethods } from "../apps/formats.ts";
+import { serveClient, trackResponseMemory } from "../client-sessions.ts";
 import { escapeHtml, sendPage } from "../pages.ts";
 import { PublicError, toPageError } from "../public-error.ts";
 import type { Services } from "../services.ts";
@@ -149,7 +149,7 @@ export async function serveSite(
     const app = await apps.connectStranger(over.signal, site.workspaceId, site.brimloId, pageVersion, hear);
     over.signal.addEventListener("abort", () => (app as unknown as Disposable)[Symbol.dispose]());
     if (over.signal.aborted) return (app as unknown as Disposable)[Symbol.dispose]();
-    serveAnonymous(client, String(site.brimloId), app as unknown as RpcTarget, {
+    serveClient(client, String(site.brimloId), app as unknown as RpcTarget, {
       onSendError: (error) => (client.readyState === WebSocket.OPEN ? forVisitors(error) : undefined),
       limits: { maxMessageSize: MAX_MESSAGE_BYTES },
     });

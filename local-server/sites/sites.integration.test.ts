@@ -403,6 +403,35 @@ test("a collaborator's call that waits for approval continues while visitors cal
   await visits;
 });
 
+test("visitors fill at most half of an app's storage, and its workspace can always clean it up", async () => {
+  const { workspace, visit } = await begin({ appStorageMB: 4 });
+  const code = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  constructor(ctx, env) {
+    super(ctx, env);
+    this.sql = ctx.storage.sql;
+    this.sql.exec("create table if not exists entries (text)");
+  }
+  async write(text) { await null; this.sql.exec("insert into entries values (?)", text); }
+  count() { return this.sql.exec("select count(*) as count from entries").one().count; }
+  clear() { this.sql.exec("delete from entries"); this.sql.exec("insert into entries values ('cleared')"); }
+}`;
+  const app = await writeApp(workspace, "Guests", { "client.js": "", "server.js": code });
+  await app.publishSite("guests");
+  const [visitor, own] = [visit("guests.localhost"), (await app.connectToBrimlo()) as unknown as Calls];
+  const fill = async ({ write }: Calls) => {
+    for (let count = 0; count < 20; count++) await write!("x".repeat(500_000));
+  };
+  await expect(fill(visitor)).rejects.toThrow("This site can’t store any more.");
+  const half = Number(await visitor.count!());
+  expect([half > 2, half < 7]).toEqual([true, true]);
+  await expect(fill(own)).rejects.toThrow("This app’s storage is full: 4 MB.");
+  expect(await own.count!()).toBeGreaterThan(half);
+  await own.clear!();
+  await visitor.write!("Hello");
+  expect(await visitor.count!()).toBe(2);
+});
+
 test("an anonymous client that uses too much server memory is disconnected, others aren't", async () => {
   const { server, app, visit } = await begin();
   await app.publishSite("known");

@@ -50,6 +50,8 @@ type Collaborators = {
   code: Code;
   gatekeepers: Gatekeepers;
   workspaces: Workspaces;
+  /** Throws if the account has no storage left. */
+  reserve: (accountId: string, bytes: number) => void;
 };
 
 const MAX_DESCRIBED = 5_000;
@@ -77,7 +79,7 @@ const screenshotPath = ({ id, updated, pictured }: Row) =>
   pictured ? { screenshotUrl: `/blueprint-screenshot/${id}?${updated}` } : {};
 
 /** Blueprints: apps saved as templates. A blueprint outlives the workspace that it was made in. */
-export function createBlueprints({ store, apps, bindings, brimlos, code, gatekeepers, workspaces }: Collaborators) {
+export function createBlueprints({ store, apps, bindings, brimlos, code, gatekeepers, workspaces, reserve }: Collaborators) {
   store.define(`create table if not exists blueprints (
     id text primary key,
     account_id text not null references accounts(id) on delete cascade,
@@ -215,6 +217,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
     ): string {
       mayShare(workspaceId);
       const files = acceptedFiles(workspaceId, brimloId);
+      reserve(accountId, files.length);
       const app = brimlos.get(workspaceId, brimloId);
       const id = randomBytes(12).toString("hex");
       const now = Date.now();
@@ -292,6 +295,8 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
     /** Imports a blueprint from a file into the account's library. */
     async upload(accountId: string, file: ReadableStream<Uint8Array>) {
       const { metadata, kind, updated, files, screenshot: picture } = await readArchive(file);
+      const text = JSON.stringify(files);
+      reserve(accountId, text.length);
       const id = randomBytes(12).toString("hex");
       store.together(() => {
         store.insert("blueprints", {
@@ -301,7 +306,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
           title: metadata.title,
           description: metadata.description ?? "",
           output: metadata.output ? JSON.stringify({ id: isKnownKind(kind) ? kind : id, ...metadata.output }) : null,
-          files: JSON.stringify(files),
+          files: text,
           version: metadata.version,
           code_date: updated,
           updated,

@@ -2,6 +2,7 @@ import { promisify } from "node:util";
 import { gunzip, gzip } from "node:zlib";
 import type { Blueprint, BlueprintBinding } from "../../server-api/index.ts";
 import { isConnectionName } from "../apps/app-connections.ts";
+import { hasTooManyParts } from "../json-parts.ts";
 import { PublicError } from "../public-error.ts";
 
 /** The content of a blueprint file. */
@@ -17,8 +18,9 @@ export type Archive = {
 };
 
 const FORMAT = "velmo-template";
+/** Maximum size in bytes, both compressed and decompressed (zip bomb). */
 const MAX_BYTES = 32 * 1024 * 1024;
-const MAX_UNPACKED = 4 * MAX_BYTES;
+const TOO_LARGE = "This file is too large for a template.";
 const TYPES = ["gatekeeper", "aiModel", "agentSpawner", "ambient"] as const;
 
 /** Creates a `.brimlo` file: JSON compressed with gzip, whose checksum detects damaged files. */
@@ -32,7 +34,7 @@ async function bytesOf(stream: ReadableStream<Uint8Array>): Promise<Buffer> {
   let size = 0;
   for await (const part of stream) {
     size += part.length;
-    if (size > MAX_BYTES) throw new PublicError("This file is too large for a template.");
+    if (size > MAX_BYTES) throw new PublicError(TOO_LARGE);
     parts.push(part);
   }
   return Buffer.concat(parts);
@@ -60,18 +62,24 @@ function bindingIn(given: Given): BlueprintBinding | null {
   };
 }
 
+/** The JSON record in a compressed file. Empty if the file is damaged. */
+async function unpack(packed: Buffer): Promise<Given> {
+  try {
+    const text = await promisify(gunzip)(packed, { maxOutputLength: MAX_BYTES });
+    if (hasTooManyParts(text)) throw new PublicError(TOO_LARGE);
+    return asRecord(JSON.parse(String(text)));
+  } catch (error) {
+    if (error instanceof PublicError) throw error;
+    if ((error as NodeJS.ErrnoException).code === "ERR_BUFFER_TOO_LARGE") throw new PublicError(TOO_LARGE);
+    return {};
+  }
+}
+
 /** Parses and validates a blueprint file. Ignores unknown fields. */
 export async function readArchive(stream: ReadableStream<Uint8Array>): Promise<Archive> {
-  const packed = await bytesOf(stream);
-  let given: Given;
-  try {
-    given = asRecord(JSON.parse(String(await promisify(gunzip)(packed, { maxOutputLength: MAX_UNPACKED }))));
-  } catch {
-    given = {};
-  }
-  const { metadata, kind, files, screenshot, updated } = given;
+  const { metadata, kind, files, screenshot, updated, format } = await unpack(await bytesOf(stream));
   const texts = Object.entries(asRecord(files)).filter((file): file is [string, string] => typeof file[1] === "string");
-  if (given.format !== FORMAT || !isRecord(metadata) || !texts.length)
+  if (format !== FORMAT || !isRecord(metadata) || !texts.length)
     throw new PublicError("This file is no template, or it is damaged.");
   const output = asRecord(metadata.output);
   const bindings = Object.entries(asRecord(metadata.bindings)).flatMap(([name, binding]) => {

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { WebSocket } from "ws";
 import type { PublicApi } from "../../server-api/index.ts";
 import { launch, newHome, type Running, until } from "../launch.ts";
+import { takeSizeScreenshots } from "../screenshots.ts";
 
 // The session library reads constants from the global `WebSocket` class, which Node has only since version 22.
 Object.assign(globalThis, { WebSocket: globalThis.WebSocket ?? WebSocket });
@@ -235,19 +236,28 @@ describe("a deployment that requires a confirmed e-mail address", () => {
     await signOut(page);
   });
 
-  test("a forgotten password is reset through the e-mailed link", async () => {
+  test("a forgotten password is reset through the e-mailed link, which offers to revoke the API keys", async () => {
     const { page, home } = app;
     await page.getByRole("button", { name: "Forgot password?" }).click();
     await page.getByLabel("Email").fill("grace@example.com");
     await page.getByRole("button", { name: "Send reset code" }).click();
     await page.getByLabel("Reset code").waitFor();
+    const key = await createApiKey(app.server, "grace", lastEmail(home).code);
+    await page.getByRole("button", { name: "Resend code" }).click();
+    await page.getByText("we sent a new code").waitFor();
     const elsewhere = await browser.newPage();
     await elsewhere.goto(lastEmail(home).link);
     expect(await elsewhere.getByLabel("Username").inputValue()).toBe("grace");
     await elsewhere.getByLabel("New password").fill("battery staple");
     await elsewhere.getByLabel("Confirm password").fill("battery staple");
     await elsewhere.getByRole("button", { name: "Update password" }).click();
-    await elsewhere.getByRole("heading", { name: "Password changed" }).waitFor();
+    await elsewhere.getByText("Your API keys still work").waitFor();
+    await takeSizeScreenshots(elsewhere, "api-keys-after-reset");
+    const statusOfKey = async () => (await fetch(`${app.server}/api/v1/models`, { headers: { "x-api-key": key } })).status;
+    expect(await statusOfKey()).toBe(200);
+    await elsewhere.getByRole("button", { name: "Revoke them" }).click();
+    await elsewhere.getByText("Sign in to the Velmo app with your new password.").waitFor();
+    expect(await statusOfKey()).toBe(401);
     await elsewhere.close();
     await page.getByRole("button", { name: "Use a different email" }).click();
     await page.getByRole("button", { name: "Back to log in" }).click();
@@ -307,6 +317,13 @@ function serverOf(app: Running) {
     .find((words) => words[1] === String(app.process.pid) && words[3]?.endsWith("run.js"));
   if (!row) throw new Error("The built-in server isn't running.");
   return Number(row[0]);
+}
+
+/** Resets the account's password with this code, and creates an API key. */
+async function createApiKey(server: string, username: string, code: string): Promise<string> {
+  using root = newWebSocketRpcSession<PublicApi>(`${server.replace("http", "ws")}/api`);
+  const token = await root.resetPasswordWithOtp(`${username}@example.com`, code, username, new Uint8Array(32));
+  return (await root.authenticate(token!).createApiKey("Laptop")).secret;
 }
 
 async function endSession(server: string, token: string) {

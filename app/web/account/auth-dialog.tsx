@@ -254,26 +254,26 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
         setCodeSent(false);
       };
       return (
-        <>
-          <ResetPasswordWithCodeForm
-            words={RESET_WORDS}
-            repeatLabel="Confirm password"
-            asksUsername
-            email={address}
-            stub={stub}
-            task={task}
-            onResend={resendCode}
-            onSuccess={finish}
-          >
-            <p className="text-ink-soft">
-              Enter the 6-digit code we sent{to(address)}, your username, and a new password. You can also open the reset link in
-              the email.
+        <ResetPasswordWithCodeForm
+          words={RESET_WORDS}
+          repeatLabel="Confirm password"
+          asksUsername
+          email={address}
+          stub={stub}
+          task={task}
+          onResend={resendCode}
+          onSuccess={finish}
+          backButton={
+            <p className="text-center">
+              <TextButton onClick={back}>Use a different email</TextButton>
             </p>
-          </ResetPasswordWithCodeForm>
-          <p className="text-center">
-            <TextButton onClick={back}>Use a different email</TextButton>
+          }
+        >
+          <p className="text-ink-soft">
+            Enter the 6-digit code we sent{to(address)}, your username, and a new password. You can also open the reset link in
+            the email.
           </p>
-        </>
+        </ResetPasswordWithCodeForm>
       );
     }
     return (

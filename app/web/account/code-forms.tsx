@@ -1,6 +1,7 @@
 import { type ComponentProps, type FormEvent, type ReactNode, useEffect, useState } from "react";
 import type { RootStub } from "../foundation/session/rpc-session.ts";
 import { Button, Field, Notice, PasswordInput, TextInput } from "../ui/index.ts";
+import { useApiKeyStep } from "./api-keys-after-reset.tsx";
 import {
   codeDigits,
   emailProblem,
@@ -232,7 +233,9 @@ export function ResetPasswordWithCodeForm({
   onResend,
   onSuccess,
   children,
-}: CodeFormProps & { repeatLabel: string; asksUsername?: boolean }) {
+  backButton,
+}: CodeFormProps & { repeatLabel: string; asksUsername?: boolean; backButton?: ReactNode }) {
+  const [finishReset, apiKeyStep] = useApiKeyStep(stub, onSuccess);
   const [username, setUsername] = useState("");
   const [code, setCode] = useState("");
   const [{ password, repeat }, setPasswords] = useState({ password: "", repeat: "" });
@@ -248,8 +251,9 @@ export function ResetPasswordWithCodeForm({
       const name = asksUsername ? username.trim() : await stub.resolvePasswordLoginId(email);
       const token = name && (await stub.resetPasswordWithOtp(email, code, name, await prehashPassword(name, password)));
       if (!token) return words.wrong;
-      await onSuccess(token);
+      await finishReset(token);
     });
+  if (apiKeyStep) return apiKeyStep;
   return (
     <Form ready={ready} onSubmit={submit}>
       {children}
@@ -268,6 +272,7 @@ export function ResetPasswordWithCodeForm({
       <Button variant="quiet" busy={task.busy} onClick={onResend}>
         {words.resend}
       </Button>
+      {backButton}
     </Form>
   );
 }
@@ -278,12 +283,16 @@ export function ResetPasswordWithLinkForm({
   initialUsername,
   stub,
   onSuccess,
+  children,
 }: {
   linkToken: string;
   initialUsername: string;
   stub: RootStub;
   onSuccess: OnToken;
+  /** Content above the fields. */
+  children?: ReactNode;
 }) {
+  const [finishReset, apiKeyStep] = useApiKeyStep(stub, onSuccess);
   const [username, setUsername] = useState(initialUsername);
   useEffect(() => {
     if (initialUsername) setUsername(initialUsername);
@@ -296,11 +305,13 @@ export function ResetPasswordWithLinkForm({
       const token = await resetWithLink(stub, { linkToken, username: username.trim(), password });
       if (!token) return "This reset link is invalid or has expired.";
       resetAddressToRoot();
-      onSuccess(token);
+      await finishReset(token);
     });
+  if (apiKeyStep) return apiKeyStep;
   if (!linkToken) return <Notice tone="bad">Missing reset token. Open the link from your email.</Notice>;
   return (
     <Form ready={ready} onSubmit={submit}>
+      {children}
       <UsernameField
         value={username}
         onChange={(event) => {

@@ -73,7 +73,6 @@ export function PasswordResetPage({ linkToken, username, stub }: { linkToken: st
   }
   return (
     <Column>
-      <h1 className="text-title">Choose a new password</h1>
       <ResetPasswordWithLinkForm
         linkToken={linkToken}
         initialUsername={username}
@@ -83,7 +82,9 @@ export function PasswordResetPage({ linkToken, username, stub }: { linkToken: st
           resetAddressToRoot();
           setDone(true);
         }}
-      />
+      >
+        <h1 className="text-title">Choose a new password</h1>
+      </ResetPasswordWithLinkForm>
     </Column>
   );
 }

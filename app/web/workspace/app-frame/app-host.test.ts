@@ -72,6 +72,23 @@ test("a page whose app saves all input loses nothing, unless the app rejects a c
   expect(host.wouldLose).toBe(true);
 });
 
+test("a page can't fill the studio's memory by using each result twice, and learns why its call failed", async () => {
+  const { page } = await run({
+    getUiBundle: async () => ({ jsCode: "" }),
+    connectToBrimlo: async () => ({
+      list: () => [["pipeline", 1]],
+      save: (entries: unknown) => entries,
+      onRpcBroken() {},
+      [Symbol.dispose]() {},
+    }),
+  });
+  const app = page as unknown as { list(): Promise<unknown[]>; save(...entries: unknown[]): Promise<unknown> };
+  const entries = await app.list();
+  expect(await app.save(entries)).toEqual([["pipeline", 1]]);
+  const pending = app.list();
+  await expect(app.save(pending, pending)).rejects.toThrow("Await it first.");
+});
+
 test("an app that navigates away shows an error, a reload doesn't", async () => {
   const { host, running, say } = await run({
     getUiBundle: async () => ({ jsCode: "" }),

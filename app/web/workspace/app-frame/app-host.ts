@@ -1,4 +1,4 @@
-import { newMessagePortRpcSession, type RpcStub } from "capnweb";
+import type { RpcStub } from "capnweb";
 import type { Brimlo, ConsoleLogEntry, UiBundle } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
 import { createListeners } from "../../../common/listeners.ts";
@@ -8,6 +8,7 @@ import { answerFrameReady } from "../../foundation/frames/frame-documents.ts";
 import { AppLink, type Call } from "./app-link.ts";
 import type { FocusGuard, guardFocus } from "./focus-guard.ts";
 import { buildFramePage } from "./frame-page.ts";
+import { servePageSession } from "./page-session.ts";
 import { printPage } from "./print-page.ts";
 
 const UI_BUNDLE_TIMEOUT = 20_000;
@@ -274,7 +275,7 @@ export class AppHost {
       if (!isKnown && error instanceof Error && error.message === STALE_PAGE_ERROR) this.reload();
     };
     this.#link.onGiven = () => this.#frame?.contentWindow?.postMessage("given", "*");
-    this.#session = newMessagePortRpcSession(port, this.#link.door) as Disposable;
+    this.#session = servePageSession(port, this.#link.door);
     void this.#lead();
   }
 

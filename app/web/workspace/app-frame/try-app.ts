@@ -1,11 +1,12 @@
 /** Smoke test of an app in a hidden frame, with a copy of its data. */
-import { newMessagePortRpcSession, type RpcStub } from "capnweb";
+import type { RpcStub } from "capnweb";
 import type { Brimlo, VerificationReport } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
 import { answerFrameReady, ISOLATED_FRAME_URL } from "../../foundation/frames/frame-documents.ts";
 import { APP_SANDBOX } from "./app-host.ts";
 import { AppLink } from "./app-link.ts";
 import { buildFramePage } from "./frame-page.ts";
+import { servePageSession } from "./page-session.ts";
 
 const LIMIT = 18_000;
 /** Part of the server's error for calls that can't be undone. Such errors aren't faults of the app. */
@@ -95,7 +96,7 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
   const receive = ({ source, origin, data, ports }: MessageEvent) => {
     const inner = frame.contentWindow;
     if (!inner || source !== inner || origin !== "null" || answerFrameReady(data, inner, page)) return;
-    if (data === "handshake" && ports[0]) sessions.push(newMessagePortRpcSession(ports[0], link.door) as Disposable);
+    if (data === "handshake" && ports[0]) sessions.push(servePageSession(ports[0], link.door));
     else if (!isRecord(data)) return;
     else if (data.type === "boot-error") resolve({ found: false, errors: [String(data.message)] });
     else if (data.type === "velmo-verify-alive" && data.id === id) {

@@ -1,7 +1,8 @@
 import { serialize } from "node:v8";
 import { RpcSession, type RpcSessionOptions, type RpcTarget } from "capnweb";
 import { createMessageQueue } from "./apps/revocable.ts";
-import { countJsonParts } from "./page-session.ts";
+import { countJsonParts, hasTooManyParts } from "./json-parts.ts";
+import { createJsonTransport } from "./json-transport.ts";
 import type { WebSocket } from "./web-socket.ts";
 
 /** Memory quota in bytes for all anonymous sessions. Above it, the largest session of the largest site is disconnected. */
@@ -12,7 +13,7 @@ const EACH_MESSAGE = 10_000;
 const EACH_PART = 100;
 
 type AnonymousClient = {
-  /** The name of the site that the client opened, or "link page". */
+  /** The name of the site that the client opened, or the kind of page. */
   place: string;
   /** Estimated memory in bytes. */
   held: number;
@@ -20,6 +21,8 @@ type AnonymousClient = {
   open: number;
 };
 const anonymousClients = new Map<WebSocket, AnonymousClient>();
+/** Ends the memory quota for a client that has signed in. */
+export const endMemoryQuota = (client: WebSocket) => void anonymousClients.delete(client);
 
 function disconnect(client: WebSocket) {
   console.error("disconnected an anonymous client: memory quota exceeded");
@@ -39,9 +42,6 @@ function addMemory(client: WebSocket, bytes: number) {
   disconnect(there.reduce((most, one) => (one[1].held > most[1].held ? one : most))[0]);
 }
 
-/** Estimated memory of a parsed message. Many small strings, arrays and records take far more than the bytes that were sent. */
-const estimatedSize = (message: Buffer) => message.length + countJsonParts(message) * EACH_PART + EACH_MESSAGE;
-
 /** Counts a response's memory too: it stays allocated until the client releases the result. */
 export async function trackResponseMemory(client: WebSocket, answer: Promise<unknown>) {
   const stranger = anonymousClients.get(client);
@@ -55,36 +55,41 @@ export async function trackResponseMemory(client: WebSocket, answer: Promise<unk
   }
 }
 
-/** Serves an RPC session to an anonymous client. What the client sends stays in memory until the client releases it. */
-export function serveAnonymous(client: WebSocket, place: string, main: RpcTarget, options: RpcSessionOptions) {
+/**
+ * Serves an RPC session. What a client sends stays in memory until the client releases it, so the memory quota applies until the client has
+ * signed in. Reads one message per event loop turn, so a client that sends many can't block the others.
+ */
+export function serveClient(client: WebSocket, place: string, main: RpcTarget, options: RpcSessionOptions) {
   const lane = createMessageQueue<string>();
   const stranger: AnonymousClient = { place, held: 0, open: 0 };
   let unread = 0;
   let session: RpcSession | null = null;
   async function receive() {
     // All messages were processed, and only the main object and pending calls are exported: the client holds no more memory.
-    if (!unread && session && session.getStats().exports <= 1 + stranger.open) stranger.held = 0;
+    if (anonymousClients.has(client) && !unread && session && session.getStats().exports <= 1 + stranger.open) stranger.held = 0;
     const message = await lane.receive();
     unread--;
     return message;
   }
   anonymousClients.set(client, stranger);
   client.on("message", (data: Buffer) => {
-    const message = data.toString();
-    // Each result that a call references ("pipeline") is copied into the call, so each may add all memory that the client holds.
-    const named = message.split('["pipeline",').length - 2;
-    addMemory(client, estimatedSize(data) + Math.max(0, named) * stranger.held);
-    if (!anonymousClients.has(client)) return;
+    if (hasTooManyParts(data)) client.terminate();
+    // Many small strings, arrays and records take far more memory than the bytes that were sent.
+    else if (anonymousClients.has(client)) addMemory(client, data.length + countJsonParts(data) * EACH_PART + EACH_MESSAGE);
+    if (client.readyState !== client.OPEN) return;
     unread++;
-    lane.send(message);
+    lane.send(data.toString());
+    if (client.isPaused) return;
+    client.pause();
+    setImmediate(() => client.resume());
   });
   client.once("close", () => {
     anonymousClients.delete(client);
     lane.cut(new Error("The connection was closed."));
   });
-  const send = async (text: string) => {
+  const send = (text: string) => {
     client.send(text);
-    if (client.bufferedAmount > MAX_UNREAD) disconnect(client);
+    if (anonymousClients.has(client) && client.bufferedAmount > MAX_UNREAD) disconnect(client);
   };
-  session = new RpcSession({ send, receive, abort: () => client.close() }, main, options);
+  session = new RpcSession(createJsonTransport({ send, receive, abort: () => client.close() }, options), main, options);
 }

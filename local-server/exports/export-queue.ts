@@ -1,0 +1,46 @@
+import type { Session } from "../accounts/sessions.ts";
+import { accessEndedError } from "../apps/revocable.ts";
+import type { createExports } from "./exports.ts";
+
+/** Maximum number of parallel exports. Each one runs a browser and a copy of the app. */
+const MAX_RUNNING = 2;
+
+/** Runs exports in a queue. One export per person runs at a time, and people take turns. The time in the queue isn't limited. */
+export function queueExports({ pdf, png, mp4 }: ReturnType<typeof createExports>): ReturnType<typeof createExports> {
+  /** Waiting exports by account. The next turn is the first account's. */
+  const waiting = new Map<string, (() => Promise<void>)[]>();
+  const running = new Set<string>();
+  function startNext() {
+    const accountId = [...waiting.keys()].find((id) => !running.has(id));
+    if (accountId === undefined || running.size >= MAX_RUNNING) return;
+    const start = waiting.get(accountId)!.shift()!;
+    running.add(accountId);
+    void start().then(() => {
+      running.delete(accountId);
+      // The person's next export waits until all others had a turn.
+      const next = waiting.get(accountId)!;
+      waiting.delete(accountId);
+      if (next.length) waiting.set(accountId, next);
+      startNext();
+    });
+  }
+  function inTurn<Result>({ accountId, signal }: Session, work: () => Promise<Result>): Promise<Result> {
+    return new Promise((resolve, reject) => {
+      const start = async () => {
+        try {
+          if (signal.aborted) throw accessEndedError(signal);
+          resolve(await work());
+        } catch (error) {
+          reject(error);
+        }
+      };
+      waiting.set(accountId, [...(waiting.get(accountId) ?? []), start]);
+      startNext();
+    });
+  }
+  return {
+    pdf: (wanted) => inTurn(wanted.session, () => pdf(wanted)),
+    png: (wanted) => inTurn(wanted.session, () => png(wanted)),
+    mp4: (wanted) => inTurn(wanted.session, () => mp4(wanted)),
+  };
+}

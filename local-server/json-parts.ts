@@ -1,0 +1,23 @@
+/** Maximum strings, arrays and records in one JSON text. Parsing more would block the event loop for all other clients. */
+const MAX_PARTS = 1_000_000;
+
+/** Counts the strings, arrays and records in a JSON text without parsing it. */
+export function countJsonParts(text: Buffer): number {
+  const [quote, backslash, list, record, comma] = Buffer.from('"\\[{,');
+  let parts = 0;
+  let isText = false;
+  for (let at = 0; at < text.length; at++) {
+    const byte = text[at];
+    if (isText) {
+      if (byte === backslash) at++;
+      else if (byte === quote) isText = false;
+    } else if (byte === quote || byte === list || byte === record || byte === comma) {
+      isText = byte === quote;
+      parts++;
+    }
+  }
+  return parts;
+}
+
+/** Whether the text must not be parsed. Doesn't count the parts of a short text. */
+export const hasTooManyParts = (text: Buffer) => text.length > MAX_PARTS && countJsonParts(text) > MAX_PARTS;

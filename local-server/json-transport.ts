@@ -1,0 +1,27 @@
+import type { RpcSessionOptions } from "capnweb";
+import { rpcMessageProblem } from "../app/common/rpc-message-check.ts";
+import { PublicError } from "./public-error.ts";
+
+type TextChannel = { send: (text: string) => void; receive: () => Promise<string>; abort?: () => void };
+
+/** RPC transport for messages of untrusted clients. An unsafe message ends the session. */
+export function createJsonTransport({ send, receive, abort }: TextChannel, { limits }: RpcSessionOptions = {}) {
+  return {
+    encodingLevel: "jsonCompatible" as const,
+    send(message: unknown) {
+      const text = JSON.stringify(message);
+      send(text);
+      return text.length;
+    },
+    async receive(): Promise<unknown> {
+      const text = await receive();
+      if (text.length > (limits?.maxMessageSize ?? Number.POSITIVE_INFINITY))
+        throw new PublicError("That is too much for one call.");
+      const message: unknown = JSON.parse(text);
+      const problem = rpcMessageProblem(message);
+      if (problem) throw new PublicError(problem);
+      return message;
+    },
+    abort,
+  };
+}

@@ -15,9 +15,19 @@ export class Brimlo extends DurableObject {
   order(name) { this.sql.exec("insert into orders values (?)", name); }
   remove(name) { this.sql.exec("delete from orders where name = ?", name); }
 }`;
-const PAGE = `document.body.innerHTML = "<h1>Orders</h1><ul></ul>";
+const PAGE = `document.body.innerHTML = "<h1>Orders</h1><form><input aria-label='Name'> <button>Order</button></form><ul></ul>";
+document.querySelector("form").onsubmit = async (event) => {
+  event.preventDefault();
+  const box = document.querySelector("input");
+  await brimlo.order(box.value);
+  box.value = "";
+};
+let shown = "";
 async function show() {
-  const rows = (await brimlo.list()).map((name) => {
+  const names = await brimlo.list();
+  if (shown === String(names)) return;
+  shown = String(names);
+  const rows = names.map((name) => {
     const row = document.createElement("li");
     row.innerHTML = "<button>Delete</button> <span></span>";
     row.lastChild.textContent = name;
@@ -37,9 +47,16 @@ test("while a change waits, no order is missed, and discarding from an answer as
   const { id } = await workspace.getMetadata();
   await writeApp(workspace as never, "Price list", { "client.js": `document.body.textContent = "Prices";` });
   const orders = await writeApp(workspace as never, "Orders", { "server.js": SERVER, "client.js": PAGE });
-  const site = (await orders.connectToBrimlo()) as unknown as { order(name: string): Promise<void> };
+  const { published } = await orders.publishSite("oak-and-ash");
+  const visitor = await page.context().newPage();
+  await visitor.goto(published!.url);
   const arrive = async (...names: string[]) => {
-    for (const name of names) await site.order(name);
+    for (const name of names) {
+      await visitor.getByLabel("Name").fill(name);
+      await visitor.getByRole("button", { name: "Order" }).click();
+      await visitor.getByText(name).waitFor();
+    }
+    await page.bringToFront();
   };
   const frame = page.frameLocator('iframe[title="App UI"]');
   const shows = (...names: string[]) =>
@@ -57,23 +74,24 @@ test("while a change waits, no order is missed, and discarding from an answer as
   const heading = { brimlo: "Orders", filename: "client.js", oldText: "<h1>Orders", newText: "<h1>Tables to make" };
   await ask("Another heading", { name: "editFile", args: heading });
   await page.getByText("Preview of your changes.").waitFor();
-  await arrive("Ann", "Ben");
-  await shows("Ann", "Ben");
+  const all = ["Ann", "Ben", "Cleo", "Dan", "Eve", "Fay", "Gus", "Hal", "Ida", "Jon"];
+  await arrive(...all.slice(0, 5));
+  await shows(...all.slice(0, 5));
   await frame.getByRole("button", { name: "Delete" }).first().click();
-  await shows("Ben");
-  await arrive("Cleo", "Dan");
+  await shows(...all.slice(1, 5));
+  await arrive(...all.slice(5));
   await page.getByText("It has newer entries.").waitFor();
   await takeSizeScreenshots(page, "newer-entries");
   await page.getByRole("button", { name: "Show them" }).click();
-  await shows("Ann", "Ben", "Cleo", "Dan");
+  await shows(...all);
   await takeSizeScreenshots(page, "current-version");
   await page.getByRole("button", { name: "Back to the preview" }).click();
   await frame.getByRole("heading", { name: "Tables to make" }).waitFor();
-  await shows("Ben");
+  await shows(...all.slice(1, 5));
   await chat.getByRole("button", { name: "Accept changes" }).click();
   await answer(question.getByRole("button", { name: "Accept changes" }));
   await page.getByText("Current version.").waitFor();
-  await shows("Ann", "Ben", "Cleo", "Dan");
+  await shows(...all);
 
   // One click must not delete what an answer has made.
   await ask(

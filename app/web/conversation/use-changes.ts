@@ -152,7 +152,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
         async () => {
           const lost = await overseer.previewRevert(chatId!, sequence);
           const apps = appsMadeSince(messages, sequence);
-          const message = [apps && `This permanently deletes ${apps}.`, "Discarded changes can't be restored.", lost];
+          const message = [apps && `This permanently deletes ${apps}.`, "What Velmo wrote can't be restored.", lost];
           if (!(await askToConfirm({ ...DISCARDING, message: message.filter(Boolean).join(" ") }))) return false;
           const agreed = { acceptLoss: lost !== null };
           return confirmDataLoss(DISCARDING, (known) => overseer.revertChanges(chatId!, sequence, known), agreed);

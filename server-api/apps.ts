@@ -151,6 +151,8 @@ export interface Brimlo extends RpcTarget {
   exportPdf(chatId?: number | null): MaybePromise<ReadableStream<Uint8Array>>;
   exportPng(chatId?: number | null): MaybePromise<ReadableStream<Uint8Array>>;
   exportMp4(chatId?: number | null): MaybePromise<ReadableStream<Uint8Array>>;
+  /** Whether the accepted app has newer entries that the chat's version lacks, because something was entered there. */
+  hasNewerEntries(chatId?: number | null): MaybePromise<boolean>;
   /** Whether the app has stored earlier data versions. `listSetAside` can still be empty: it lists only data that is missing now. */
   hasSetAside(): MaybePromise<boolean>;
   /** Newest first. */

@@ -203,6 +203,43 @@ test("data entered by people in a chat's version of an app is removed only with 
   expect([now.id, now.copyOf]).not.toContain(id);
 });
 
+test("an open preview shows new orders, and reports those that it misses after the owner has changed its entries", async () => {
+  const { workspace } = await begin();
+  const id = await (await workspace.createBrimlo("Orders")).getId();
+  const more = `
+  remove(name) { this.ctx.storage.sql.exec("delete from entries where name = ?", name); }
+  wait() { return new Promise((resolve) => { this.go = resolve; }); }
+  goOn() { this.go("waited"); }
+}`;
+  await write(workspace, id, { "server.js": GUEST_BOOK.replace(/}$/, more) });
+  const app = await workspace.getBrimlo(id);
+  const current = await app.connectToBrimlo();
+  await current.sign!("Ann");
+  const chat = await workspace.newChat("A new heading", null);
+  await write(workspace, id, { "heading.txt": "Order here" }, chat);
+  const preview = await app.connectToBrimlo(chat);
+  expect(await preview.list!()).toEqual(["Ann"]);
+
+  await current.sign!("Ben");
+  expect(await preview.list!()).toEqual(["Ann", "Ben"]);
+  // New data doesn't interrupt a running call.
+  const waiting = preview.wait!();
+  await preview.list!();
+  await current.sign!("Cleo");
+  await preview.goOn!();
+  expect(await waiting).toBe("waited");
+  expect(await preview.list!()).toEqual(["Ann", "Ben", "Cleo"]);
+  expect(await app.hasNewerEntries(chat)).toBe(false);
+
+  await preview.remove!("Ann");
+  expect(await app.hasNewerEntries(chat)).toBe(false);
+  await current.sign!("Dan");
+  expect(await preview.list!()).toEqual(["Ben", "Cleo"]);
+  expect([await app.hasNewerEntries(chat), await app.hasNewerEntries()]).toEqual([true, false]);
+  await workspace.mergeChanges(chat, Number.MAX_SAFE_INTEGER, { includeDraft: true, acceptLoss: true });
+  expect(await names(workspace, id)).toEqual(["Ann", "Ben", "Cleo", "Dan"]);
+});
+
 test("data entered in a chat's version survives when its code is reverted, and after the chat is deleted", async () => {
   const { model, server, workspace } = await begin();
   const app = await (await workspace.createBrimlo("Book")).getId();

@@ -250,6 +250,9 @@ export function createApps({
       const clashes = now === null ? null : code.mergeable(workspaceId, now, Number.POSITIVE_INFINITY, { includeDraft: true });
       return { ...bundled, failure: page.failure, isClash: Boolean(clashes?.length) };
     },
+    /** Whether the accepted app has newer entries that the chat's version lacks, because something was entered there. */
+    hasNewerEntries: (workspaceId: string, brimloId: number, chatId?: number | null) =>
+      data.lacksNewEntries(branchOf(workspaceId, brimloId, chatId)),
     /** The app's RPC object, for its page and for the studio. */
     async connect(
       { signal }: Pick<Session, "signal">,
@@ -259,7 +262,12 @@ export function createApps({
       chatId?: number | null,
       pageVersion?: string,
     ): Promise<BrimloConnection> {
-      const branch = () => settledBranch(workspaceId, brimloId, chatId);
+      const branch = async () => {
+        const now = await settledBranch(workspaceId, brimloId, chatId);
+        if (!data.isBehind(now)) return now;
+        await running.replaceIfIdle(now, () => data.renew(now));
+        return settledBranch(workspaceId, brimloId, chatId);
+      };
       const first = await branch();
       await running.refresh(first);
       const app = brimlos.get(workspaceId, brimloId);

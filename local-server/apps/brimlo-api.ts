@@ -111,6 +111,9 @@ export class BrimloTarget extends PageTarget implements Brimlo {
   exportMp4(chatId?: number | null) {
     return this.#exports.mp4(this.#wanted(chatId));
   }
+  hasNewerEntries(chatId?: number | null) {
+    return this.#apps.hasNewerEntries(this.#access.workspaceId, this.#id, this.#chat(chatId));
+  }
   hasSetAside() {
     return this.#access.open().entries.mayList(this.#access.workspaceId, this.#id);
   }

@@ -167,6 +167,15 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
     /** Why no app can run on this computer, or null. */
     missing: processes.missing,
     replace,
+    /** Like `replace` for one app, but does nothing while calls are running: it would interrupt long ones. */
+    replaceIfIdle(branch: Branch, work: () => Promise<void>): Promise<void> {
+      const key = keyOf(branch);
+      return withLock([key], async () => {
+        if (running.get(key)?.calls) return;
+        await end(key);
+        await work();
+      });
+    },
     /** Resolves when new calls of the app may start. */
     async free(branch: Branch) {
       for (const key = keyOf(branch); locks.has(key); ) await locks.get(key);

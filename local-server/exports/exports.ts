@@ -10,6 +10,8 @@ const LIMIT = 115_000;
 const SCREEN = { width: 1280, height: 720 };
 const FRAMES_A_SECOND = 30;
 const SECONDS = 10;
+const LATE = "This app took too long to be drawn. Try again.";
+const STILL = "Nothing moves in this app, so there is nothing to record.";
 
 /** The app to export: the accepted version, or the one proposed in a chat. */
 type Wanted = { session: Session; workspaceId: string; brimloId: number; chatId?: number | null };
@@ -20,6 +22,7 @@ export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos 
     { session, workspaceId, brimloId, chatId }: Wanted,
     verb: "export" | "record",
     work: (shown: ShownApp) => Promise<Uint8Array>,
+    lateReason = () => LATE,
   ): Promise<ReadableStream<Uint8Array>> {
     const page = await apps.page(workspaceId, brimloId, chatId);
     if (!page) throw new PublicError(`This app has no page yet, so there is nothing to ${verb}.`);
@@ -34,7 +37,7 @@ export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos 
       if (shown.isEmpty) throw new PublicError(`This app shows nothing, so there is nothing to ${verb}.`);
       return new Blob([(await work(shown)) as Uint8Array<ArrayBuffer>]).stream();
     } catch (error) {
-      if (limit.aborted) throw new PublicError("This app took too long to be drawn. Try again.");
+      if (limit.aborted) throw new PublicError(lateReason());
       throw error;
     } finally {
       await shown?.close();
@@ -47,18 +50,20 @@ export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos 
     png: (wanted: Wanted) => make(wanted, "export", (shown) => shown.png()),
     async mp4(wanted: Wanted) {
       await using film = await createVideoEncoder(FRAMES_A_SECOND);
-      return await make(wanted, "record", async (shown) => {
-        let first: Uint8Array | null = null;
-        let moves = false;
+      let first: Uint8Array | null = null;
+      let moves = false;
+      const record = async (shown: ShownApp) => {
         for (let frame = 0; frame < SECONDS * FRAMES_A_SECOND; frame++) {
           const picture = await shown.step(1000 / FRAMES_A_SECOND);
           first ??= picture;
           moves ||= Buffer.compare(first, picture) !== 0;
           await film.add(picture);
         }
-        if (!moves) throw new PublicError("Nothing moves in this app, so there is nothing to record.");
+        if (!moves) throw new PublicError(STILL);
         return film.end();
-      });
+      };
+      // On a slow computer, the time limit may end before the last frame.
+      return await make(wanted, "record", record, () => (first && !moves ? STILL : LATE));
     },
   };
 }

@@ -678,4 +678,8 @@ test("templates that can't be listed are not shown as an empty list", async () =
   expect(await templates.getByText("No blueprints yet.").count()).toBe(0);
   await templates.getByRole("button", { name: "Try again" }).click();
   await templates.getByText("No blueprints yet.").waitFor();
+
+  // A template of a document doesn't include its text.
+  await templates.getByRole("button", { name: "Create template" }).click();
+  await page.getByText("It begins empty: your text stays here.").waitFor();
 });

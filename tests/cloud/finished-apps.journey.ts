@@ -182,6 +182,21 @@ test("a document shows tasks, numbered lists and hidden text correctly", async (
   expect(corners).toEqual(["App UI", "App UI"]);
 });
 
+test("no line of a document breaks between an amount and its currency, also while a person types", async () => {
+  const page = await newPage(ada.token);
+  const { workspace, url, defaultBrimloId } = await begin("document");
+  const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
+  await document.setDocument!({ blocks: ["<p>Oak table 1.250 €</p>", "<pre>price = 5 €</pre>"] });
+  await page.goto(url);
+  await write(page, "Oak table", ", chairs 90 € each");
+  const text = () => paper(page).evaluate((element) => [...element.children].map(({ textContent }) => textContent));
+  expect(await text()).toEqual(["Oak table 1.250\u00a0€, chairs 90\u00a0€ each", "price = 5 €"]);
+  await until(async () => {
+    const { blocks } = (await document.getDocument!()) as { blocks: { html: string }[] };
+    expect(blocks[0]!.html).toBe("<p>Oak table 1.250&nbsp;€, chairs 90&nbsp;€ each</p>");
+  });
+});
+
 test("Ctrl+P prints all pages of a document, with the latest text, wherever the focus is", async () => {
   const page = await newPage(ada.token);
   const { workspace, url, defaultBrimloId } = await begin("document");

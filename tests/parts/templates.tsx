@@ -20,6 +20,7 @@ createRoot(document.body.appendChild(document.createElement("div"))).render(
     <TemplatesDialog
       overseer={overseer}
       brimlo={{} as RpcStub<Brimlo>}
+      outputId="document"
       workspace={{ id: "w", title: "Shop" }}
       onClose={() => {}}
     />

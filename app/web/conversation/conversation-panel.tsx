@@ -225,9 +225,10 @@ export function ConversationPanel(props: Props) {
         undoable,
         drafts,
         // These actions remove the button that was clicked, so move the focus to the message box.
-        discardFrom: (sequence) => {
-          now.current.changes.discardFrom(sequence);
-          focusBox();
+        discardFrom: async (sequence) => {
+          const isDone = await now.current.changes.discardFrom(sequence);
+          if (isDone) focusBox();
+          return isDone;
         },
         saveDraft: () => {
           now.current.changes.saveDraft();

@@ -1,13 +1,14 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import type { AcceptedLoss, ChatMessage } from "../../../server-api/index.ts";
 import { isDesktop } from "../foundation/desktop.ts";
+import { askToConfirm } from "../foundation/dialogs.tsx";
 import { errorMessageOr, friendlyErrorMessage, isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { type Objections, objectionsIn } from "../foundation/session/server-errors.ts";
 import { addToast } from "../ui/index.ts";
 import type { Chat, DraftEntry } from "./chat-store.ts";
 import { confirmDataLoss } from "./confirm-data-loss.ts";
-import { acceptPoint, dataChangeTexts, discardables, proposedChanges, undoables } from "./proposed-changes.ts";
+import { acceptPoint, appsMadeSince, dataChangeTexts, discardables, proposedChanges, undoables } from "./proposed-changes.ts";
 
 const ACCEPTING = { done: "Changes accepted", log: "Failed to accept changes", toast: "Failed to accept changes" };
 
@@ -145,12 +146,23 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
           toast: "Failed to discard pending changes",
         },
       ),
+    /** Discards the changes since this entry, after a confirmation. Resolves with false if the person cancelled, or on failure. */
     discardFrom: (sequence: number) =>
-      void attempt(() => confirmDataLoss(DISCARDING, (agreed) => overseer.revertChanges(chatId!, sequence, agreed)), {
-        done: "Draft rewound",
-        log: "Failed to rewind draft",
-        toast: "Failed to rewind draft",
-      }),
+      attempt(
+        async () => {
+          const lost = await overseer.previewRevert(chatId!, sequence);
+          const apps = appsMadeSince(messages, sequence);
+          const message = [apps && `This permanently deletes ${apps}.`, "What Velmo wrote can't be restored.", lost];
+          if (!(await askToConfirm({ ...DISCARDING, message: message.filter(Boolean).join(" ") }))) return false;
+          const agreed = { acceptLoss: lost !== null };
+          return confirmDataLoss(DISCARDING, (known) => overseer.revertChanges(chatId!, sequence, known), agreed);
+        },
+        {
+          done: "Draft rewound",
+          log: "Failed to rewind draft",
+          toast: "Failed to rewind draft",
+        },
+      ),
     saveDraft: () =>
       void attempt(() => overseer.finalizeChatDraft(chatId!), {
         done: "Changes saved",

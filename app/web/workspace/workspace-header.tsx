@@ -74,6 +74,8 @@ type Props = {
   waiting: number;
   /** The shown app. */
   app: RpcStub<Brimlo> | null;
+  /** Id of its output format. */
+  outputId: string | undefined;
   /** The workspace contains a website that was published from a folder. */
   isFolderSite: boolean;
   onOpenActivity: () => void;
@@ -82,7 +84,7 @@ type Props = {
 
 /** Header for people who may edit the workspace. */
 export function WorkspaceHeader(props: Props) {
-  const { metadata, overseer, connectionLost, waiting, app, isFolderSite, onOpenActivity, onRename } = props;
+  const { metadata, overseer, connectionLost, waiting, app, outputId, isFolderSite, onOpenActivity, onRename } = props;
   const [deleting, setDeleting] = useState(false);
   const [sharing, setSharing] = useState(false);
   const [templates, setTemplates] = useState(false);
@@ -136,7 +138,13 @@ export function WorkspaceHeader(props: Props) {
         )}
       </WorkspaceHead>
       {templates && app && (
-        <TemplatesDialog overseer={overseer} brimlo={app} workspace={metadata} onClose={() => setTemplates(false)} />
+        <TemplatesDialog
+          overseer={overseer}
+          brimlo={app}
+          outputId={outputId}
+          workspace={metadata}
+          onClose={() => setTemplates(false)}
+        />
       )}
       <ShareWorkspaceDialog
         open={sharing}

@@ -159,6 +159,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
         connectionLost={connectionLost}
         waiting={waiting}
         app={app}
+        outputId={selected?.output?.id}
         isFolderSite={apps.some(({ output }) => output?.id === "site")}
         onOpenActivity={() => setActivityOpen(true)}
         onRename={onRename}

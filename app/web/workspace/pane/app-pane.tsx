@@ -1,10 +1,12 @@
 import type { RpcStub } from "capnweb";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useCallback, useEffect, useRef, useState } from "react";
 import type { Brimlo, ConsoleLogEntry, Workpiece } from "../../../../server-api/index.ts";
 import type { ChatReports } from "../../conversation/chat-reports.ts";
 import { ExportMenu } from "../../exports/export-menu.tsx";
+import { isConnectionError, isMissingMethodError } from "../../foundation/errors.ts";
 import { isCoarsePointer } from "../../foundation/look/preferences.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
+import { useRefetchOnFocus } from "../../foundation/use-refetch-on-focus.ts";
 import {
   Columns2,
   ExternalLink,
@@ -15,6 +17,7 @@ import {
   Tab,
   TabList,
   Tabs,
+  TextButton,
   UnfoldHorizontal,
   X,
 } from "../../ui/index.ts";
@@ -32,6 +35,9 @@ import { SiteLink } from "./site-link.tsx";
 import type { AppChoice } from "./use-app-choice.ts";
 import { openInNewWindow, useFullScreen } from "./use-full-screen.ts";
 import type { PaneTab } from "./view-mode.ts";
+
+/** Interval in ms at which a preview checks whether the current version has newer entries. */
+const NEWER_ENTRIES_INTERVAL = 10_000;
 
 type Props = {
   workspaceId: string;
@@ -58,6 +64,11 @@ type Props = {
 export function AppPane(props: Props) {
   const { workspaceId, app, selected, choice, maximized, onMaximize } = props;
   const { visible, chatId, draftChatId, tab } = choice;
+  // The person may look at the current version instead of the preview, until the agent has changed the preview again.
+  const preview = `${selected.id} ${draftChatId} ${props.turns}`;
+  const [leftPreview, setLeftPreview] = useState("");
+  const showsCurrent = leftPreview === preview;
+  const shownChatId = showsCurrent ? null : draftChatId;
   const fullScreen = useFullScreen();
   // On phones, apps open in full screen.
   const opensFull = useRef(isCoarsePointer() && tab === "app" && !fullScreen.on);
@@ -81,13 +92,22 @@ export function AppPane(props: Props) {
         <div className="flex h-full flex-col">
           {isFolder && <FolderSiteLine workspaceId={workspaceId} address={address} owner={props.owner} />}
           {!isFolder && showsChats !== null && (
-            <VersionLine key={selected.id} app={app} told={selected} isChats={showsChats} address={address} />
+            <VersionLine key={selected.id} app={app} told={selected} isChats={showsChats} address={address}>
+              {showsChats && !showsCurrent && (
+                <NewerEntries key={preview} app={app} chatId={draftChatId} onOpen={() => setLeftPreview(preview)} />
+              )}
+              {showsCurrent && (
+                <>
+                  . <TextButton onClick={() => setLeftPreview("")}>Back to the preview</TextButton>
+                </>
+              )}
+            </VersionLine>
           )}
           <div className="min-h-0 flex-1">
             <AppFrame
-              key={selected.id}
+              key={`${selected.id} ${showsCurrent}`}
               brimlo={app}
-              chatId={draftChatId}
+              chatId={shownChatId}
               openChatId={chatId}
               reloadTrigger={props.reloadTrigger}
               documentRevision={props.documentRevision}
@@ -180,7 +200,7 @@ export function AppPane(props: Props) {
           <ExportMenu
             brimlo={app}
             brimloTitle={selected.title || "App"}
-            chatId={draftChatId}
+            chatId={shownChatId}
             disabled={tab !== "app"}
             output={selected.output}
           />
@@ -225,10 +245,10 @@ export function AppPane(props: Props) {
   );
 }
 
-type VersionProps = { app: RpcStub<Brimlo>; told: Workpiece; isChats: boolean; address: string | null };
+type VersionProps = { app: RpcStub<Brimlo>; told: Workpiece; isChats: boolean; address: string | null; children: ReactNode };
 
 /** Says which version of the app is shown, and which version collaborators and visitors of its website see. */
-function VersionLine({ app, told, isChats, address }: VersionProps) {
+function VersionLine({ app, told, isChats, address, children }: VersionProps) {
   const isNew = told.chatId !== undefined;
   const [shown, others] = !isChats
     ? ["Current version.", "Everyone here uses it"]
@@ -243,9 +263,31 @@ function VersionLine({ app, told, isChats, address }: VersionProps) {
             , as does <SiteLink address={address}>your website</SiteLink>
           </>
         )}
+        {children}
       </p>
       <DataVersions app={app} told={told} />
     </div>
+  );
+}
+
+type NewerEntriesProps = { app: RpcStub<Brimlo>; chatId: number | null; onOpen: () => void };
+
+/** Says that the current version has entries that the preview lacks, such as new orders. Renders nothing if there are none. */
+function NewerEntries({ app, chatId, onOpen }: NewerEntriesProps) {
+  const [found, setFound] = useState(false);
+  const look = useCallback(() => {
+    app.hasNewerEntries(chatId).then(setFound, (error: unknown) => {
+      // The next check repeats the request.
+      if (!isConnectionError(error) && !isMissingMethodError(error)) console.error("Failed to check for newer entries:", error);
+    });
+  }, [app, chatId]);
+  useEffect(look, [look]);
+  useRefetchOnFocus(look, found ? undefined : NEWER_ENTRIES_INTERVAL);
+  if (!found) return null;
+  return (
+    <>
+      . It has newer entries. <TextButton onClick={onOpen}>Show them</TextButton>
+    </>
   );
 }
 

@@ -42,8 +42,7 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
   const place = routeChat ?? lastChat ?? (chatIds && ("all" as const));
   const chatId = typeof place === "number" ? place : null;
   const visible = appsOfChat(apps, chatId);
-  const wanted = mode?.mode === "app" ? mode.appId : undefined;
-  const selected = firstOf(visible, w, wanted, metadata.defaultBrimloId);
+  const selected = firstOf(visible, w, mode?.appId, metadata.defaultBrimloId);
   const hasCode = anyProposed || activeFile !== null || accepted;
   /** The only chat hasn't built anything yet, so it uses the full width. */
   const firstTalk = !hasCode && chatIds?.length === 1 && chatId === chatIds[0] && visible.length <= 1;
@@ -149,7 +148,7 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
       chooseTab("app");
       showApp(appId, { chat: apps.find((app) => app.id === appId)?.chatId, replace: false });
     },
-    closePane: () => remember({ mode: "chat" }),
+    closePane: () => remember({ mode: "chat", appId: selected?.id }),
     /** Shows the app that is about to be tested automatically. */
     showForCheck(appId: number) {
       if (turn.current?.personChose || personPicked.current) return;

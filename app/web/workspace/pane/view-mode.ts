@@ -3,8 +3,8 @@ import type { Workpiece } from "../../../../server-api/index.ts";
 import { isRecord } from "../../../common/is-record.ts";
 import { defineSetting, oneOf } from "../../foundation/setting.ts";
 
-/** Null if the person hasn't chosen a view. */
-export type ViewMode = { mode: "chat" } | { mode: "app"; appId?: number } | null;
+/** Null if the person hasn't chosen a view. `appId`: the app that is shown, or that was shown last. */
+export type ViewMode = { mode: "chat" | "app"; appId?: number } | null;
 export type PaneTab = "app" | "code" | "connections";
 
 export const viewModeSetting = (workspaceId: string) =>
@@ -15,8 +15,9 @@ function readViewMode(stored: string | null): ViewMode {
   if (stored === "closed") return { mode: "chat" };
   const value: unknown = JSON.parse(stored ?? "null");
   if (!isRecord(value)) return null;
-  if (value.mode === "chat") return { mode: "chat" };
-  return value.mode === "app" && Number.isInteger(value.appId) ? { mode: "app", appId: value.appId as number } : null;
+  const appId = Number.isInteger(value.appId) ? { appId: value.appId as number } : null;
+  if (value.mode === "chat") return { mode: "chat", ...appId };
+  return value.mode === "app" && appId ? { mode: "app", ...appId } : null;
 }
 
 export const railExpandedSetting = defineSetting("brimlos:tessaron:appRailExpanded", oneOf("true", "false"));

@@ -3,9 +3,12 @@ import { type ChangeEvent, type FormEvent, useEffect, useRef, useState } from "r
 import type { BlueprintAnnotation, Brimlo, WorkspaceBlueprint } from "../../../../server-api/index.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
-import { addToast, Button, TextArea, TextInput } from "../../ui/index.ts";
+import { addToast, Button, Notice, TextArea, TextInput } from "../../ui/index.ts";
 import { type BindingAnnotationData, BindingAnnotationEditor, loadBindingAnnotation } from "../bindings/binding-annotation.tsx";
 import { prepareBlueprintScreenshot } from "./prepare-screenshot.ts";
+
+/** Output formats whose text is app data, which templates don't include. */
+const STORES_CONTENT: ReadonlySet<string | undefined> = new Set(["document", "spreadsheet", "presentation"]);
 
 /** "typed": the form has unsaved input. */
 export type FormState = "untouched" | "typed" | "saving";
@@ -13,6 +16,8 @@ export type FormState = "untouched" | "typed" | "saving";
 type Props = {
   overseer: WorkspaceStub;
   brimlo: RpcStub<Brimlo>;
+  /** Id of the app's output format. */
+  outputId: string | undefined;
   workspaceTitle: string;
   /** Null for a new template. */
   editing: WorkspaceBlueprint | null;
@@ -59,7 +64,7 @@ function useGuidance(brimlo: RpcStub<Brimlo>) {
 }
 
 /** Form for the title, description, screenshot and connections of a template. */
-export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onState, onBack, onSaved }: Props) {
+export function TemplateForm({ overseer, brimlo, outputId, workspaceTitle, editing, onState, onBack, onSaved }: Props) {
   const [before] = useState({ title: editing?.title ?? workspaceTitle, description: editing?.description ?? "" });
   const [title, setTitle] = useState(before.title);
   const [description, setDescription] = useState(before.description);
@@ -124,6 +129,7 @@ export function TemplateForm({ overseer, brimlo, workspaceTitle, editing, onStat
   const label = saving ? doing : processing ? "Processing..." : guidance.loading ? "Loading..." : verb;
   return (
     <form onSubmit={save} className="grid grid-cols-[minmax(0,1fr)] gap-3">
+      {STORES_CONTENT.has(outputId) && <Notice>It begins empty: your text stays here.</Notice>}
       <TextInput
         aria-label="Blueprint title"
         placeholder="Title"

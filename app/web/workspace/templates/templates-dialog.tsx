@@ -29,6 +29,8 @@ import { type FormState, TemplateForm } from "./template-form.tsx";
 type Props = {
   overseer: WorkspaceStub;
   brimlo: RpcStub<Brimlo>;
+  /** Id of the app's output format. */
+  outputId: string | undefined;
   workspace: { id: string; title: string };
   onClose: () => void;
 };
@@ -46,7 +48,7 @@ const HEADS = {
 } as const;
 
 /** Dialog to create templates of the shown app and to manage the workspace's templates. Mount it again for each opening. */
-export function TemplatesDialog({ overseer, brimlo, workspace, onClose }: Props) {
+export function TemplatesDialog({ overseer, brimlo, outputId, workspace, onClose }: Props) {
   const { value: blueprints, failed, reload } = useQuery(workspaceBlueprints, overseer, workspace.id);
   /** The open form. `editing` is null for a new template. */
   const [form, setForm] = useState<{ editing: WorkspaceBlueprint | null } | null>(null);
@@ -85,6 +87,7 @@ export function TemplatesDialog({ overseer, brimlo, workspace, onClose }: Props)
         <TemplateForm
           overseer={overseer}
           brimlo={brimlo}
+          outputId={outputId}
           workspaceTitle={workspace.title}
           editing={form.editing}
           onState={setFormState}

@@ -53,6 +53,17 @@ function turnToWords(root) {
   for (const block of root.querySelectorAll(":is(ul, ol, blockquote, table):not([dir])"))
     if (!block.closest("[dir=rtl], [dir=ltr], [style*='direction:']")) block.dir = "auto";
 }
+/** A space between an amount and its currency symbol. */
+const AMOUNT_SPACE = /(?<=\d) (?=\p{Sc})|(?<=\p{Sc}) (?=\d)/gu;
+/** Prevents line breaks between amounts and currency symbols. */
+function joinAmounts(root) {
+  const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const node = texts.currentNode;
+    if (node.parentElement.closest("pre, code")) continue;
+    for (const { index } of node.data.matchAll(AMOUNT_SPACE)) node.replaceData(index, 1, "\u00a0");
+  }
+}
 /** Parses HTML and removes scripts and everything else that isn't allowed (XSS). */
 function clean(html) {
   const body = new DOMParser().parseFromString(html, "text/html").body;
@@ -74,6 +85,7 @@ function clean(html) {
     if (element.localName === "img" && !element.src) element.remove();
   }
   turnToWords(body);
+  joinAmounts(body);
   return body;
 }
 const elementsOf = (blocks) =>
@@ -387,6 +399,7 @@ paper.addEventListener("input", ({ inputType }) => {
   if (!paper.firstChild) show([]);
   else gather();
   turnToWords(paper);
+  joinAmounts(blockAtCaret() ?? paper);
   if (inputType === "insertParagraph") settleSplit();
   stepPlace = caretNow();
   changed = true;

@@ -307,7 +307,8 @@ test("a search finds names and lines, and skips generated files", async () => {
       ...[1, 2, 3].map((line) => ({ path: "z.txt", line, text: "needle" })),
       { path: "src/Needle.txt", line: 2, text: "a NEEDLE here" },
     ],
-    truncated: false,
+    truncated: true,
+    leftOut: true,
   });
   put("Müller.pdf".normalize("NFD"), "");
   expect(await searchFiles(dir, "müller")).toMatchObject({ names: ["Müller.pdf".normalize("NFD")] });
@@ -325,6 +326,23 @@ test("a search stops at each of its limits and says so", async () => {
   expect(await search({ limit: 299 })).toEqual([299, true]);
   expect(await search({ limit: 300, maxFiles: 70 })).toEqual([204, true]);
   expect(await search({ ms: 0 })).toEqual([0, true]);
+});
+
+test("a long text is searched, and a search says that it left out names, lines or larger texts", async () => {
+  put("diary.txt", `${"Rain again.\n".repeat(65_000)}We saw a heron.`);
+  put("film.mp4", Buffer.alloc(MAX_FILE_BYTES + 1));
+  const search = async (text: string) => {
+    const found = await searchFiles(dir, text);
+    return found.ok && [found.names.length, found.matches.length, found.leftOut];
+  };
+  expect([await search("heron"), await search("rain")]).toEqual([
+    [0, 1, false],
+    [0, 3, true],
+  ]);
+  for (let n = 0; n < 101; n++) put(`photos/IMG_${n}.jpg`);
+  expect(await search("img_")).toEqual([100, 0, true]);
+  put("log.txt", "é".repeat(MAX_FILE_BYTES));
+  expect(await search("heron")).toEqual([0, 1, true]);
 });
 
 test("a preview returns images and the beginning of tables, and nothing else", async () => {

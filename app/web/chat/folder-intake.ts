@@ -29,7 +29,7 @@ const depth = (path: string) => path.split("/").length;
 /** Selects files from the top level down, until a limit is reached. */
 export function selectFolderFiles(files: readonly File[], room: Room): FolderIntake {
   const skipped = Object.fromEntries(REASONS.map((reason) => [reason, 0])) as FolderSkipCounts;
-  const byPath = new Intl.Collator();
+  const byPath = new Intl.Collator(undefined, { numeric: true });
   const sorted = files
     .map((file) => ({ file, path: (file.webkitRelativePath || file.name).replaceAll("\\", "/").replace(/^\/+/, "") }))
     .sort((a, b) => depth(a.path) - depth(b.path) || byPath.compare(a.path, b.path));

@@ -74,12 +74,31 @@ const programs: Record<string, Library> = {
   "page-views": { entry: "host/renderer/views.ts", file: "views.host.js", format: "iife" },
   "page-choosers": { entry: "host/renderer/choosers.ts", file: "choosers.host.js", format: "iife" },
   "local-server": { entry: "local-server/run.ts", file: "run.js", dir: join(root, "local-server/build") },
-  contract: { entry: "tests/contract/main.ts", file: "main.js", dir: join(root, "dist/contract") },
+  contract: {
+    entry: "tests/contract/main.ts",
+    file: "main.js",
+    dir: join(root, "dist/contract"),
+    define: { PRELOAD_FILE: '"preload.cjs"' },
+  },
   "contract-host": {
     entry: "tests/contract/main.ts",
     file: "main.host.js",
     dir: join(root, "dist/contract"),
     host: "host/index.ts",
+    define: { PRELOAD_FILE: '"preload.host.js"' },
+  },
+  "contract-preload": {
+    entry: "tests/contract/preload.ts",
+    file: "preload.cjs",
+    dir: join(root, "dist/contract"),
+    format: "cjs",
+  },
+  "contract-preload-host": {
+    entry: "tests/contract/preload.ts",
+    file: "preload.host.js",
+    dir: join(root, "dist/contract"),
+    format: "iife",
+    host: "host/renderer/index.ts",
   },
   "laid-over": {
     entry: "tests/contract/laid-over.ts",

@@ -1,8 +1,13 @@
 /** Preload script: exposes `velmoDesktop` to the page. Each member sends or receives one message on one named channel. */
-import { contextBridge, ipcRenderer } from "electron";
+import { contextBridge, ipcRenderer, webUtils } from "electron";
 import { velmoDesktop, velmoOffline } from "./bridge/channels.ts";
 
-type Member = { kind: "request" | "send" | "event"; channel: string; shape?: (...args: unknown[]) => unknown };
+type Member = {
+  kind: "request" | "send" | "event";
+  channel: string;
+  shape?: (...args: unknown[]) => unknown;
+  hasFile?: true;
+};
 type Callback = (payload: unknown) => void;
 
 function subscribe(channel: string, callback: Callback) {
@@ -13,11 +18,19 @@ function subscribe(channel: string, callback: Callback) {
   };
 }
 
+/** Replaces the field `file` with the file's path. It must be a `File`, so that a page can't name a path itself. */
+function withPath(payload: { file: File }) {
+  return { ...payload, file: webUtils.getPathForFile(payload.file) };
+}
+
 function offer(table: object): object {
   const member = table as Member;
   switch (member.kind) {
     case "request":
-      return (...args: unknown[]) => ipcRenderer.invoke(member.channel, member.shape?.(...args));
+      return (...args: unknown[]) => {
+        const payload = member.shape?.(...args);
+        return ipcRenderer.invoke(member.channel, member.hasFile ? withPath(payload as { file: File }) : payload);
+      };
     case "send":
       return (...args: unknown[]) => ipcRenderer.send(member.channel, member.shape?.(...args));
     case "event":

@@ -5,7 +5,7 @@ import type { Command, Params } from "./devtools.ts";
 import type { WebFrameMain } from "./frame.ts";
 import { IpcMain } from "./ipc.ts";
 import { KEY_SECRET, menuKeys } from "./keys.ts";
-import type { Report } from "./renderer/page-world.ts";
+import { FILE_PATHS, type Report } from "./renderer/page-world.ts";
 import type { WebContents } from "./web-contents.ts";
 import { decode, encode } from "./wire.ts";
 
@@ -70,12 +70,26 @@ export class PageBridge {
     void this.#page.cdp("Runtime.evaluate", { contextId, expression, silent: true }).catch(() => {});
   }
 
+  /** Replaces the placeholders of `webUtils.getPathForFile` with the paths of the files. */
+  async #withFilePaths(text: string): Promise<string> {
+    const paths: string[] = [];
+    for (const [, index] of text.matchAll(FILE_PATHS)) paths.push(await this.#pathOf(Number(index)).catch(() => ""));
+    return text.replace(FILE_PATHS, () => JSON.stringify(paths.shift()));
+  }
+
+  async #pathOf(file: number): Promise<string> {
+    const contextId = this.#page.contextOf(WORLD)!;
+    const { result } = await this.#page.cdp("Runtime.evaluate", { contextId, expression: `__velmoHostFile(${file})` });
+    return (await this.#page.cdp("DOM.getFileInfo", { objectId: result.objectId! })).path;
+  }
+
   async heard([kind, channel, text, id]: BridgeCall) {
     if (kind === "report") return this.#reported(channel as unknown as Report);
     if (kind === "key") return menuKeys.press(channel, this.#page);
     // Use the frame as it was at the time of the message. A page that has navigated since gets no response.
     const event: IpcMainEvent = { sender: this.#page, senderFrame: this.#page.mainFrame, returnValue: undefined };
-    const args = decode(text) as unknown[];
+    // Awaited only for messages with files, so that all others stay in order.
+    const args = decode(text.search(FILE_PATHS) >= 0 ? await this.#withFilePaths(text) : text) as unknown[];
     if (kind === "send") {
       this.#page.emit("ipc-message", event, channel, ...args);
       ipcMain.emit(channel, event, ...args);

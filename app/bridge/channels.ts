@@ -127,19 +127,28 @@ export const velmoDesktop = {
       search: request(
         "local:file-search",
         (dir: string, query: string, from?: number) => ({ dir, query, from }),
-        of<R.Result<{ names: string[]; matches: R.FileMatch[]; truncated: boolean; next?: number }>>(),
+        of<R.Result<{ names: string[]; matches: R.FileMatch[]; truncated: boolean; leftOut?: boolean; next?: number }>>(),
       ),
       rename: request(
         "local:file-rename",
         (dir: string, path: string, name: string) => ({ dir, path, name }),
         of<R.Result<{ path: string }>>(),
       ),
-      /** Copies a file into the folder. */
-      add: request(
-        "local:file-add",
-        (dir: string, name: string, base64: string) => ({ dir, name, base64 }),
-        of<R.Result<{ path: string }>>(),
-      ),
+      /**
+       * Copies a file into the folder. `name` may contain folders. `isAttached`: the file belongs to a message to a running task. With
+       * `hasPath: false`, the file isn't on disk, such as a pasted image: call it again with the content.
+       */
+      add: {
+        ...request(
+          "local:file-add",
+          (dir: string, name: string, file: File, isAttached: boolean, base64?: string) => {
+            return { dir, name, file, isAttached, base64 };
+          },
+          of<R.Result<{ path: string }, { hasPath: false }>>(),
+        ),
+        // The preload script replaces `file` with the file's path, so that the page can't name a path itself.
+        hasFile: true as const,
+      },
       remove: request("local:file-delete", (dir: string, path: string) => ({ dir, path }), of<R.Result>()),
       open: request("local:file-open", (dir: string, path: string) => ({ dir, path }), of<R.Result>()),
       reveal: request("local:file-reveal", (dir: string, path: string) => ({ dir, path }), of<R.Result>()),

@@ -89,8 +89,13 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
   handleFromStudio("local:file-rename", (_message, { dir, path, name }) =>
     inFolder(dir, (folder) => byPerson(folder, [path, `${path}/../${name}`], () => renamePath(folder, path, name))),
   );
-  handleFromStudio("local:file-add", (_message, { dir, name, base64 }) =>
-    inFolder(dir, (folder) => byPerson(folder, [name], () => addFile(folder, name, base64))),
+  handleFromStudio("local:file-add", (_message, { dir, name, file, isAttached, base64 }) =>
+    inFolder(dir, (folder) => {
+      const content = typeof base64 === "string" ? { bytes: Buffer.from(base64, "base64") } : null;
+      const source = typeof file === "string" && file ? { path: file } : content;
+      if (!source) return { ok: false, error: "This file could not be read.", hasPath: false } as const;
+      return byPerson(folder, [name], () => addFile(folder, name, source, { isAttached: isAttached === true }));
+    }),
   );
   handleFromStudio("local:file-delete", (_message, { dir, path }) =>
     inFolder(dir, (folder) =>

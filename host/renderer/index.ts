@@ -3,7 +3,7 @@
  * `contextBridge` gives the page plain functions and values (see page-world.ts).
  */
 import { decode, encode } from "../wire.ts";
-import { EXPOSE, KEY_HEADER, KEY_QUESTION, REPORT, REQUEST, RESPONSE, type Shape, TO_PAGE } from "./page-world.ts";
+import { EXPOSE, FILE_PATH, KEY_HEADER, KEY_QUESTION, REPORT, REQUEST, RESPONSE, type Shape, TO_PAGE } from "./page-world.ts";
 
 declare const __velmoHostCall: (text: string) => void;
 /** The host inserts this constant into the script. */
@@ -50,6 +50,18 @@ export const ipcRenderer = {
   removeListener(channel: string, listener: Listener) {
     listeners.get(channel)?.delete(listener);
     return ipcRenderer;
+  },
+};
+
+const files: File[] = [];
+/** The main process calls this function to read a file's path. */
+Object.defineProperty(globalThis, "__velmoHostFile", { value: (index: number) => files[index] });
+
+export const webUtils = {
+  /** Returns a placeholder, which becomes the file's path in a message to the main process. A file without a path becomes "". */
+  getPathForFile(file: File): string {
+    if (!(file instanceof File)) throw new TypeError("getPathForFile expects a file.");
+    return `${FILE_PATH}${files.push(file) - 1}`;
   },
 };
 

@@ -11,6 +11,11 @@ export const KEY_QUESTION = "/.velmo-host/key";
 /** Header with a secret that only the preload script's world knows, so that a page can't forge key presses. */
 export const KEY_HEADER = "x-velmo-host-key";
 
+/** Start of the placeholder for a file's path. Only the main process can read the path, so it replaces the placeholder. */
+export const FILE_PATH = "\u0000velmo-file-path:";
+/** The placeholders in an encoded message. */
+export const FILE_PATHS = /"\\u0000velmo-file-path:(\d+)"/g;
+
 export type Shape = { value?: unknown; fn?: number; promise?: number; record?: Record<string, Shape> };
 export type Report =
   | { type: "open"; url: string; target: string }

@@ -15,8 +15,8 @@ function electronProgram(): string | null {
   return program && existsSync(program) ? program : null;
 }
 
-async function pointsOf(mode: string, program: string, file: string) {
-  await build({ configFile: join(root, "vite.config.ts"), mode });
+async function pointsOf(modes: string[], program: string, file: string) {
+  for (const mode of modes) await build({ configFile: join(root, "vite.config.ts"), mode });
   const child = spawn(program, [join(root, "dist/contract", file)], { env: { ...process.env, DISPLAY: "" } });
   let text = "";
   for (const stream of [child.stdout, child.stderr]) stream.on("data", (chunk) => (text += chunk));
@@ -28,7 +28,7 @@ async function pointsOf(mode: string, program: string, file: string) {
 vi.setConfig({ testTimeout: 240_000 });
 
 test("host/ behaves like Electron wherever the shell relies on it", async () => {
-  const run = pointsOf("contract-host", process.execPath, "main.host.js");
+  const run = pointsOf(["contract-preload-host", "contract-host"], process.execPath, "main.host.js");
   mkdirSync(join(root, "dist/contract"), { recursive: true });
   for (const script of ["page-world.host.js", "on-screen.host.js", "views.host.js", "choosers.host.js"]) {
     copyFileSync(join(root, "dist/app", script), join(root, "dist/contract", script));
@@ -40,7 +40,7 @@ test("host/ behaves like Electron wherever the shell relies on it", async () => 
 });
 
 test.skipIf(!electronProgram())("and so does Electron", async () => {
-  const { code, text } = await pointsOf("contract", electronProgram()!, "main.js");
+  const { code, text } = await pointsOf(["contract-preload", "contract"], electronProgram()!, "main.js");
   expect(text).not.toMatch(/^broken: /m);
   expect(code).toBe(0);
 });

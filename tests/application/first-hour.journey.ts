@@ -237,6 +237,17 @@ test("in a narrow window the sidebar folds, then the panel overlays the page, an
   await sidebar().waitFor({ state: "detached" });
   await canPress("Send message");
   expect((await page.getByRole("main").boundingBox())!.width).toBeGreaterThanOrEqual(470);
+  // The same window at 110 % and 125 % zoom.
+  for (const [width, height] of [
+    [818, 545],
+    [720, 480],
+  ] as const) {
+    await page.setViewportSize({ width, height });
+    await canPress("Send message");
+    const panel = (await page.getByRole("region", { name: "Side panel" }).boundingBox())!;
+    const text = (await box().boundingBox())!;
+    expect(text.x + text.width).toBeLessThanOrEqual(panel.x);
+  }
 
   await page.setViewportSize({ width: 400, height: 700 });
   await until(async () => expect((await page.getByRole("region", { name: "Side panel" }).boundingBox())!.width).toBe(400));

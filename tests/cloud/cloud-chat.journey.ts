@@ -547,6 +547,27 @@ document.querySelector("button").onclick = () => { for (;;); };`;
   await boxHasFocus();
 });
 
+test("an app that only logs an error fails the agent's test", async () => {
+  const { page } = app;
+  const client = `document.body.innerHTML = "<button>Add name</button><p>";
+document.querySelector("button").onclick = () => {
+  document.querySelector("p").textContent = "Saved";
+  try { null.names.push(""); } catch (error) { console.error("Not saved:", error, { tries: 1 }); }
+};`;
+  model.say(
+    { calls: [{ name: "createBrimlo", args: { title: "Names" } }] },
+    { calls: [{ name: "writeFile", args: { filename: "client.js", brimlo: "Names", content: client } }] },
+    { calls: [{ name: "verifyApp", args: { brimlo: "Names" } }] },
+    { text: "It can't save names." },
+  );
+  await goTo(page, "/");
+  await box().fill("A list of names");
+  await box().press("Enter");
+  await page.getByText("It can't save names.").waitFor();
+  const error = /Pressing "Add name" raised errors in the page: Not saved: Cannot read properties of null .* \{"tries":1\}/;
+  expect(model.work().at(-1)!.results[0]).toMatch(error);
+});
+
 test("an app that doesn't start is repaired after one click, and a repeated error is listed once", async () => {
   const { page } = app;
   const write = (content: string) => ({ calls: [{ name: "writeFile", args: { filename: "client.js", content } }] });

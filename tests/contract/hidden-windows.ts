@@ -1,7 +1,11 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { BrowserWindow, session } from "electron";
+import { join } from "node:path";
+import { BrowserWindow, ipcMain, session } from "electron";
 import type { Point } from "./main.ts";
+
+/** The name of the built preload script, which depends on the host. */
+declare const PRELOAD_FILE: string;
 
 const PARTITION = "contract-check";
 
@@ -259,5 +263,25 @@ export const hiddenWindows: Point[] = [
         await closed;
         await Promise.race([stuck.catch(() => {}), new Promise((resolve) => setTimeout(resolve, 200))]);
       }),
+  ],
+  [
+    "a preload script sends the path of a chosen file, and no other path that a page names",
+    async (server) => {
+      ipcMain.handle("contract:echo", (_event, { path }) => path);
+      const preload = join(import.meta.dirname, PRELOAD_FILE);
+      const check = async ({ webContents }: BrowserWindow) => {
+        await webContents.loadURL(page(server, "<input type=file>"));
+        const { debugger: tools } = webContents;
+        tools.attach("1.3");
+        const { root } = await tools.sendCommand("DOM.getDocument");
+        const { nodeId } = await tools.sendCommand("DOM.querySelector", { nodeId: root.nodeId, selector: "input" });
+        await tools.sendCommand("DOM.setFileInputFiles", { nodeId, files: [preload] });
+        const pathOf = (file: string) => webContents.executeJavaScript(`contract.echoPath(${file})`);
+        assert.equal(await pathOf("document.querySelector('input').files[0]"), preload);
+        assert.equal(await pathOf("new File(['a'], 'a.txt')"), "");
+        await assert.rejects(pathOf(JSON.stringify(preload)));
+      };
+      await withHidden(check, { preload });
+    },
   ],
 ];

@@ -201,7 +201,11 @@ test("a search result opens its line, and tabs follow renamed and deleted files"
   await until(async () => expect(await page.locator("[role=tab][aria-selected=true]:focus").count()).toBe(1), 3_000);
   await row("src/menu/tea.ts").click();
   await choose("src/menu/tea.ts", "Rename…");
-  await page.getByRole("textbox", { name: "New name" }).fill("coffee.ts");
+  // Only the name is selected, so that the extension stays.
+  const selection = () =>
+    page.getByRole("textbox", { name: "New name" }).evaluate((field: HTMLInputElement) => field.selectionEnd);
+  await until(async () => expect(await selection()).toBe("tea".length), 3_000);
+  await page.keyboard.type("coffee");
   await page.keyboard.press("Enter");
   await page.getByRole("tab", { name: "coffee.ts" }).waitFor();
   expect([existsSync(join(dir, "src/menu/tea.ts")), existsSync(join(dir, "src/menu/coffee.ts"))]).toEqual([false, true]);
@@ -209,6 +213,37 @@ test("a search result opens its line, and tabs follow renamed and deleted files"
   await page.getByRole("button", { name: "Delete", exact: true }).click();
   await row("src").waitFor({ state: "detached" });
   expect([existsSync(join(dir, "src")), await page.getByRole("tab", { name: "coffee.ts" }).count()]).toEqual([false, 0]);
+});
+
+test("a folder of many photos is one tab stop, in the order of their numbers", async () => {
+  mkdirSync(join(dir, "photos"));
+  for (let number = 1; number <= 1_000; number++) write(`photos/Photo ${number}.jpg`, "");
+  await button("Refresh files").click();
+  const focused = (path: string) => page.locator(`[data-path="${path}"]:focus`).waitFor({ timeout: 5_000 });
+  await row("photos").click();
+  await row("photos/Photo 2.jpg").waitFor();
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await press("ArrowRight", "ArrowDown");
+  await focused("photos/Photo 2.jpg");
+  await press("End");
+  await focused("report.docx");
+  await press("ArrowUp");
+  await focused("README.md");
+  await press("Home");
+  await focused("photos");
+  await press("Tab");
+  expect(await page.locator("[role=treeitem]:focus").count()).toBe(0);
+  await press("Shift+Tab");
+  await focused("photos");
+  await press("ArrowRight");
+  await focused("photos/Photo 1.jpg");
+  await press("ArrowLeft", "ArrowLeft");
+  await until(async () => expect(await row("photos/Photo 2.jpg").count()).toBe(0));
+  rmSync(join(dir, "photos"), { recursive: true });
+  await button("Refresh files").click();
+  await row("photos").waitFor({ state: "detached" });
 });
 
 test("the Files tab of a task shows the same folder, including unsaved edits of other tabs", async () => {

@@ -2,7 +2,6 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
-import { sha256 } from "../../app/common/sha256.ts";
 import { launchForAda } from "../accounts.ts";
 import { answer, type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
@@ -280,7 +279,7 @@ test("only one request is shown at a time, including those of subagents", async 
   expect(model.work().at(-1)!.results.join()).toContain("Blue");
 });
 
-test("files are attached, and unsupported ones are rejected by name", async () => {
+test("attached files are copied unchanged, whatever their type", async () => {
   const { page } = app;
   const dir = await newFolder("Files");
   await openTask(dir);
@@ -297,15 +296,15 @@ test("files are attached, and unsupported ones are rejected by name", async () =
       file("notes.md", "text/markdown", "Buy milk"),
       { name: "Our shop.png", mimeType: "image/png", buffer: photo },
     ]);
-  await page.getByRole("alert").getByText("Tasks on this computer take pictures").waitFor();
-  const kept = `.velmo/attached/our-shop-${sha256(photo).slice(0, 8)}.png`;
-  model.say({ calls: [bash(`cp ${kept} shop.png`)] }, { text: "Milk it is." }, { text: "Thank you." });
+  const kept = ".velmo/attached/Our shop.png";
+  model.say({ calls: [bash(`cp "${kept}" shop.png`)] }, { text: "Milk it is." }, { text: "Thank you." });
   await button("Send").click();
   await becomes("Completed");
   const sent = JSON.stringify(model.work()[0]!.body.messages);
-  const names = ["Buy milk", "<svg/>", kept, "offer.pdf"];
-  expect(names.map((name) => sent.includes(name))).toEqual([true, true, true, false]);
+  const names = ["Buy milk", "<svg/>", kept, ".velmo/attached/offer.pdf"];
+  expect(names.filter((name) => !sent.includes(name))).toEqual([]);
   expect(readFileSync(join(dir, "shop.png"))).toEqual(photo);
+  expect(readFileSync(join(dir, ".velmo/attached/offer.pdf"), "utf8")).toBe("%PDF");
   await page.getByRole("region", { name: "Sent files" }).getByText("notes.md").waitFor();
   expect(await page.getByRole("list", { name: "Attached files" }).count()).toBe(0);
 

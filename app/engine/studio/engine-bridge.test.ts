@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from "node:fs";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { homedir } from "node:os";
@@ -96,30 +96,6 @@ describe("the engine doesn't receive", () => {
     await expect(call(method, path, query, body)).rejects.toThrow(new Error(sentence));
     expect(log).toEqual([]);
   });
-});
-
-test("an attached image is stored in the folder once, and never outside it", async () => {
-  const send = () => call("POST", "/session/ses_a/prompt_async", { directory: shop }, picture({ filename: "../Mein Laden.JPG" }));
-  await send();
-  await send();
-  const [file, ...others] = readdirSync(join(shop, ".velmo/attached")).filter((name) => name !== ".gitignore");
-  expect([file, others]).toEqual([expect.stringMatching(/^mein-laden-\w{8}\.png$/), []]);
-  expect(readFileSync(join(shop, ".velmo/attached", file!))).toEqual(Buffer.from("AA", "base64"));
-  expect(log[0]).toContain(`.velmo/attached/${file}.`);
-  // A folder from elsewhere may contain a link.
-  rmSync(join(shop, ".velmo"), { recursive: true });
-  mkdirSync(join(home, "other"));
-  symlinkSync(join(home, "other"), join(shop, ".velmo"));
-  await send();
-  expect([log.length, log[2]]).toEqual([3, expect.not.stringContaining("attached/")]);
-  expect(readdirSync(join(home, "other"))).toEqual([]);
-  rmSync(join(shop, ".velmo"));
-  mkdirSync(join(shop, ".velmo/attached"), { recursive: true });
-  writeFileSync(join(home, "other/notes.txt"), "mine");
-  symlinkSync(join(home, "other/notes.txt"), join(shop, ".velmo/attached/.gitignore"));
-  await send();
-  expect(readFileSync(join(home, "other/notes.txt"), "utf8")).toBe("mine");
-  rmSync(join(shop, ".velmo"), { recursive: true });
 });
 
 test("allowed requests arrive as the studio sent them, without unknown parameters", async () => {

@@ -8,7 +8,6 @@ import { isRecord } from "../../common/is-record.ts";
 import type { Engine } from "../engine.ts";
 import type { Requests } from "../permissions/permission-requests.ts";
 import type { TaskCancellation } from "../task-cancellation.ts";
-import { storeAttachedImages } from "./attached-images.ts";
 import type { GivenNames } from "./custom-task-titles.ts";
 import { promptBodyProblem } from "./message-checks.ts";
 import type { StoredMessages } from "./message-confirmation.ts";
@@ -117,12 +116,9 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       const renamed = renamedSessionOf(request);
       if (renamed && isRecord(body) && typeof body.title === "string") names.give(renamed, body.title);
       const prompted = promptedSessionOf(request);
-      let message = prompted ? checkedMessage(prompted, body, directory ?? null) : body;
+      const message = prompted ? checkedMessage(prompted, body, directory ?? null) : body;
       if (prompted) await stops.readyFor(prompted, directory ?? null);
-      if (prompted && directory !== undefined) {
-        message = await storeAttachedImages(directory, message);
-        await folders().beforeMessage(directory);
-      }
+      if (prompted && directory !== undefined) await folders().beforeMessage(directory);
       const sending = send(origin, request, message);
       const problem = prompted && (await storageProblem(prompted, sending));
       if (problem) throw new Error(problem);

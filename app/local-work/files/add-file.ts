@@ -1,26 +1,104 @@
-import { readFile } from "node:fs/promises";
+import { createHash } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { lstat, stat, utimes } from "node:fs/promises";
 import { parse } from "node:path";
+import { Readable } from "node:stream";
 import type { Result } from "../../bridge/records.ts";
-import { replaceFile } from "../../common/atomic-write.ts";
+import { replaceFile, writeFileAtomic } from "../../common/atomic-write.ts";
+import { decodeText } from "../../common/decode-text.ts";
+import { containsPrivateKey } from "../../common/private-keys.ts";
 import { badFileName } from "./file-operations.ts";
-import { failure, refuse, resolveItem } from "./resolve-path.ts";
+import { failure, makeFoldersFor, refuse, resolveItem } from "./resolve-path.ts";
 
-/** Copies a file of the person into a folder and returns its path there. Adds a number to the name if another file has it. */
-export async function addFile(dir: string, name: unknown, base64: unknown): Promise<Result<{ path: string }>> {
-  const bad = badFileName(name);
-  if (bad !== null) return refuse(bad);
-  const { name: stem, ext } = parse(String(name));
-  const bytes = Buffer.from(String(base64), "base64");
-  for (let count = 1; ; count++) {
-    const path = count === 1 ? `${name}` : `${stem} ${count}${ext}`;
-    const at = await resolveItem(dir, path);
-    if (!at.ok) return at;
-    try {
-      if (!at.exists) await replaceFile(at.abs, bytes, { mode: 0o644, overwrite: false });
-      else if (!bytes.equals(await readFile(at.abs).catch(() => Buffer.of()))) continue;
-      return { ok: true, path };
-    } catch (error) {
-      return refuse(failure("The file could not be saved", error));
+/** Folder for files that come with a message to a running task. Websites and commits leave it out. */
+const ATTACHED = [".velmo", "attached"];
+/** The usual mode of project files, because a web server must be able to read copies of them. */
+const MODE = 0o644;
+/** Number of bytes that are searched for a private key. */
+const KEY_FILE_BYTES = 1024 * 1024;
+/** Maximum length of a file name in bytes. Leaves space for a number and for the suffix of the temporary file. */
+const MAX_NAME_BYTES = 230;
+
+type Source = { path: string } | { bytes: Buffer };
+
+const contentOf = (source: Source): Readable =>
+  "path" in source ? createReadStream(source.path, { highWaterMark: KEY_FILE_BYTES }) : Readable.from([source.bytes]);
+
+async function digestOf(source: Source): Promise<string> {
+  const hash = createHash("sha256");
+  for await (const chunk of contentOf(source)) hash.update(chunk);
+  return hash.digest("hex");
+}
+
+async function isSameFile(path: string, source: Source): Promise<boolean> {
+  const there = await lstat(path);
+  const size = "path" in source ? (await stat(source.path)).size : source.bytes.length;
+  return there.isFile() && there.size === size && (await digestOf({ path })) === (await digestOf(source));
+}
+
+async function holdsPrivateKey(source: Source): Promise<boolean> {
+  let start = Buffer.of();
+  // The content is read in chunks of this size.
+  for await (const chunk of contentOf(source)) {
+    start = chunk.subarray(0, KEY_FILE_BYTES);
+    break;
+  }
+  return containsPrivateKey(decodeText(start, true)?.text ?? start.toString("latin1"));
+}
+
+/** Returns the name without characters that some operating system doesn't allow. The project may be used on any of them. */
+function allowedName(name: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is replaced
+  const plain = name.replace(/[<>:"/\\|?*\x00-\x1f]/g, "_").replace(/^\s+|[\s.]+$/g, "");
+  const { name: stem, ext } = parse(plain);
+  const letters = [...stem];
+  while (letters.length > 1 && Buffer.byteLength(letters.join("") + ext) > MAX_NAME_BYTES) letters.pop();
+  const fitting = letters.join("") + ext;
+  return badFileName(fitting) === null ? fitting : `_${fitting}`;
+}
+
+/** Creates the folder for attached files. Replaces a link in place of its `.gitignore`, which may lead out of the project. */
+async function makeAttachedFolder(dir: string): Promise<void> {
+  const list = [...ATTACHED, ".gitignore"];
+  await makeFoldersFor(dir, list);
+  const at = await resolveItem(dir, list);
+  if (!at.ok || (at.exists && (await lstat(at.abs)).isFile())) return;
+  writeFileAtomic(at.abs, "*\n", { mode: MODE });
+}
+
+/**
+ * Copies a file of the person into a folder, with its modification time, and returns its path there. `name` may contain folders. Adds a
+ * number to the name if another file has it. `isAttached`: the file belongs to a message to a running task.
+ */
+export async function addFile(
+  dir: string,
+  name: unknown,
+  source: Source,
+  { isAttached = false } = {},
+): Promise<Result<{ path: string }>> {
+  if (typeof name !== "string" || !name) return refuse("Give it a name.");
+  const inside = name.split("/").map(allowedName);
+  const folders = [...(isAttached ? ATTACHED : []), ...inside.slice(0, -1)];
+  const { name: stem, ext } = parse(inside.at(-1)!);
+  try {
+    const from = "path" in source ? await stat(source.path) : null;
+    if (from && !from.isFile()) return refuse("That is not a file.");
+    if (await holdsPrivateKey(source)) return refuse(`${name} holds a private key, so it was not attached.`);
+    if (isAttached) await makeAttachedFolder(dir);
+    await makeFoldersFor(dir, [...folders, stem]);
+    for (let count = 1; ; count++) {
+      const path = [...folders, count === 1 ? `${stem}${ext}` : `${stem} ${count}${ext}`];
+      const at = await resolveItem(dir, path);
+      if (!at.ok) return at;
+      if (!at.exists) {
+        const keepTime = async (copy: string) => {
+          if (from) await utimes(copy, from.atime, from.mtime);
+        };
+        await replaceFile(at.abs, contentOf(source), { mode: MODE, overwrite: false, beforeMove: keepTime });
+      } else if (!(await isSameFile(at.abs, source))) continue;
+      return { ok: true, path: path.join("/") };
     }
+  } catch (error) {
+    return refuse(failure(`${name} could not be copied`, error));
   }
 }

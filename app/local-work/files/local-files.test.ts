@@ -8,6 +8,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -53,15 +54,60 @@ const NOT_INSIDE = "That is not a file inside the project folder.";
 const OUTSIDE = "That file is outside the project folder.";
 const ITSELF = (done: string) => `The project folder itself is not ${done} from here.`;
 
-test("an added file never replaces another one", async () => {
-  const add = (name: string, content: string) => addFile(dir, name, btoa(content));
-  expect([await add("a.txt", "mine"), await add("a.txt", "mine"), await add("a.txt", "one")]).toEqual([
-    { ok: true, path: "a 2.txt" },
-    { ok: true, path: "a 2.txt" },
-    { ok: true, path: "a.txt" },
-  ]);
+test("an added file never replaces another one, and gets a name that every system allows", async () => {
+  const add = async (name: string, content = "mine") => {
+    const answer = await addFile(dir, name, { bytes: Buffer.from(content) });
+    return answer.ok ? answer.path : answer.error;
+  };
+  expect([await add("a.txt"), await add("a.txt"), await add("a.txt", "one")]).toEqual(["a 2.txt", "a 2.txt", "a.txt"]);
   expect([text("a.txt"), text("a 2.txt")]).toEqual(["one", "mine"]);
-  for (const name of ["../a.txt", ".git", ""]) expect(await add(name, "mine")).toMatchObject({ ok: false });
+  const long = "ä".repeat(127);
+  const names = ["Who is this?.pdf", "Trip 2024/Day: 1/IMG 1.jpg", "../a.txt", ".git/config", "con.txt", `${long}.txt`];
+  expect([await Promise.all(names.map((name) => add(name))), text("Trip 2024/Day_ 1/IMG 1.jpg")]).toEqual([
+    ["Who is this_.pdf", "Trip 2024/Day_ 1/IMG 1.jpg", "_/a.txt", "_.git/config", "_con.txt", `${"ä".repeat(113)}.txt`],
+    "mine",
+  ]);
+  expect(await add("")).toBe("Give it a name.");
+});
+
+test("a file that is copied from the disk is identical and has the same date, and private keys are refused", async () => {
+  const photo = join(outside, "IMG_1.jpg");
+  const content = Buffer.alloc(3_000_000, "photo\0");
+  const taken = new Date("2019-07-14T10:20:30Z");
+  writeFileSync(photo, content);
+  utimesSync(photo, taken, taken);
+  for (let time = 0; time < 2; time++)
+    expect(await addFile(dir, "Trip/IMG_1.jpg", { path: photo })).toEqual({ ok: true, path: "Trip/IMG_1.jpg" });
+  expect(readFileSync(join(dir, "Trip/IMG_1.jpg")).equals(content)).toBe(true);
+  expect([statSync(join(dir, "Trip/IMG_1.jpg")).mtime, readdirSync(join(dir, "Trip"))]).toEqual([taken, ["IMG_1.jpg"]]);
+  writeFileSync(photo, "-----BEGIN PRIVATE KEY-----\nAAAA");
+  const answers = [
+    addFile(dir, "k.jpg", { path: photo }),
+    addFile(dir, "o", { path: outside }),
+    addFile(dir, "g", { path: `${photo}x` }),
+  ];
+  expect(await Promise.all(answers)).toEqual(
+    ["k.jpg holds a private key, so it was not attached.", "That is not a file.", "g could not be copied (ENOENT)."].map(
+      (error) => ({ ok: false, error }),
+    ),
+  );
+  expect(readdirSync(dir).toSorted()).toEqual([".git", "Trip", "a.txt", "src"]);
+});
+
+test("a file for a running task is copied into a folder that Git ignores, and never outside the project", async () => {
+  const attach = () => addFile(dir, "shop.png", { bytes: Buffer.from("AA") }, { isAttached: true });
+  expect(await attach()).toEqual({ ok: true, path: ".velmo/attached/shop.png" });
+  expect([text(".velmo/attached/shop.png"), text(".velmo/attached/.gitignore")]).toEqual(["AA", "*\n"]);
+  // A folder from elsewhere may contain a link.
+  rmSync(join(dir, ".velmo"), { recursive: true });
+  mkdirSync(join(outside, "other"));
+  symlinkSync(join(outside, "other"), join(dir, ".velmo"));
+  expect([await attach(), readdirSync(join(outside, "other"))]).toEqual([expect.objectContaining({ ok: false }), []]);
+  rmSync(join(dir, ".velmo"));
+  mkdirSync(join(dir, ".velmo/attached"), { recursive: true });
+  symlinkSync(join(outside, "private.txt"), join(dir, ".velmo/attached/.gitignore"));
+  expect(await attach()).toMatchObject({ ok: true });
+  expect([text(".velmo/attached/.gitignore"), readFileSync(join(outside, "private.txt"), "utf8")]).toEqual(["*\n", "private"]);
 });
 
 test("no path leads out of the folder", async () => {
@@ -261,7 +307,8 @@ test("a search finds names and lines, and skips generated files", async () => {
       ...[1, 2, 3].map((line) => ({ path: "z.txt", line, text: "needle" })),
       { path: "src/Needle.txt", line: 2, text: "a NEEDLE here" },
     ],
-    truncated: false,
+    truncated: true,
+    leftOut: true,
   });
   put("Müller.pdf".normalize("NFD"), "");
   expect(await searchFiles(dir, "müller")).toMatchObject({ names: ["Müller.pdf".normalize("NFD")] });
@@ -279,6 +326,23 @@ test("a search stops at each of its limits and says so", async () => {
   expect(await search({ limit: 299 })).toEqual([299, true]);
   expect(await search({ limit: 300, maxFiles: 70 })).toEqual([204, true]);
   expect(await search({ ms: 0 })).toEqual([0, true]);
+});
+
+test("a long text is searched, and a search says that it left out names, lines or larger texts", async () => {
+  put("diary.txt", `${"Rain again.\n".repeat(65_000)}We saw a heron.`);
+  put("film.mp4", Buffer.alloc(MAX_FILE_BYTES + 1));
+  const search = async (text: string) => {
+    const found = await searchFiles(dir, text);
+    return found.ok && [found.names.length, found.matches.length, found.leftOut];
+  };
+  expect([await search("heron"), await search("rain")]).toEqual([
+    [0, 1, false],
+    [0, 3, true],
+  ]);
+  for (let n = 0; n < 101; n++) put(`photos/IMG_${n}.jpg`);
+  expect(await search("img_")).toEqual([100, 0, true]);
+  put("log.txt", "é".repeat(MAX_FILE_BYTES));
+  expect(await search("heron")).toEqual([0, 1, true]);
 });
 
 test("a preview returns images and the beginning of tables, and nothing else", async () => {

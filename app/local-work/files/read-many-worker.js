@@ -17,7 +17,7 @@ function factsOf(file, info) {
 }
 
 /** Opens a file that is to be read. Returns null if nothing is there, or if it may not be read. */
-function look({ file, unless, sealed }, { limit, facts }) {
+function look({ file, unless, sealed }, { limit, facts, holding }) {
   let handle;
   let known;
   try {
@@ -33,6 +33,7 @@ function look({ file, unless, sealed }, { limit, facts }) {
     const info = fstatSync(handle);
     if (facts) known = factsOf(file, info);
     if (info.isFile() && info.size <= limit) return { handle, size: info.size, facts: known };
+    if (info.isFile() && holding) return { handle, size: workerData.lookedAtForNul, isLarge: true };
   } catch {
     // Missing and unreadable files are treated alike.
   }
@@ -48,7 +49,7 @@ parentPort.on("message", (request) => {
   let end = 0;
   const found = opened.map((file) => {
     if (!file || file === "unchanged") return file;
-    const { handle, size, facts } = file;
+    const { handle, size, facts, isLarge } = file;
     const unread = facts ? { ...facts, length: null } : null;
     if (handle === undefined) return unread;
     try {
@@ -58,6 +59,10 @@ parentPort.on("message", (request) => {
         more = readSync(handle, bytes, end + length, wanted, null);
         const first = bytes.subarray(end, end + Math.min(more, workerData.lookedAtForNul));
         if (length === 0 && first.includes(0) && !isWide(first)) return unread;
+      }
+      if (isLarge) {
+        end += length;
+        return { length, isLarge };
       }
       const text = Buffer.from(bytes.buffer, end, length);
       // Few texts have other encodings: the caller searches those.

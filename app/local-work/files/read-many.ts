@@ -7,7 +7,8 @@ import READING from "./read-many-worker.js?raw";
 type Facts = Pick<Stats, "size" | "mtimeMs" | "ctimeMs" | "birthtimeMs" | "ino" | "mode">;
 /** A file to read, unless it still has this size and these times. */
 type Wanted = { file: string; unless?: Pick<Facts, "size" | "mtimeMs" | "ctimeMs"> };
-type ReadFile = { bytes: Buffer };
+/** `isLarge`: the file is larger than the limit, and `bytes` is only its beginning. */
+type ReadFile = { bytes: Buffer; isLarge?: true };
 /** `sealed`: the content must not be read. */
 export type ItemToRead = Wanted & { sealed?: boolean };
 /** What is at a path. `bytes` is null for folders and links, and for files that are binary, too large, sealed or unreadable. */
@@ -75,7 +76,7 @@ async function ask(request: Omit<Request, "id">): Promise<unknown[]> {
 /**
  * Reads many small texts in a worker thread. One message covers all files, because a message takes longer than reading a file. Returns the
  * files in the given order, with null for a file that is missing, larger than `limit`, binary or unreadable. `holding`: a text in lower
- * case. UTF-8 files that don't contain it, in any case, return null, too.
+ * case. UTF-8 files that don't contain it, in any case, return null, too, and of larger files, only the beginning is returned.
  */
 export async function readMany(files: Pick<Wanted, "file">[], limit: number, holding?: string): Promise<(ReadFile | null)[]> {
   return files.length === 0 ? [] : ((await ask({ files, limit, holding })) as (ReadFile | null)[]);

@@ -2,22 +2,23 @@ import { realpath } from "node:fs/promises";
 import type { FileMatch, Result } from "../../bridge/records.ts";
 import { decodeText } from "../../common/decode-text.ts";
 import { readMany } from "./read-many.ts";
+import { MAX_FILE_BYTES } from "./text-file.ts";
 import { walkFolder } from "./walk.ts";
 
-const MAX_SEARCHED_BYTES = 512 * 1024;
 const MAX_NAMES = 100;
 const MAX_MATCHES_PER_FILE = 3;
 const MAX_MATCH_TEXT = 200;
 /** Number of files in a batch. Batches are small, because files may be large and the first few may contain all matches that are shown. */
 const FILES_AT_ONCE = 16;
 /** Number of batches that are read ahead. */
-const BATCHES_AHEAD = 16;
+const BATCHES_AHEAD = 8;
 
-export type SearchResult = Result<{ names: string[]; matches: FileMatch[]; truncated: boolean; next?: number }>;
+export type SearchResult = Result<{ names: string[]; matches: FileMatch[]; truncated: boolean; leftOut: boolean; next?: number }>;
 
 /**
  * Finds files whose path or text contains `query`, ignoring case. `truncated`: a limit was reached. `next`: if files weren't searched, the
- * position from which another search continues.
+ * position from which another search continues. `leftOut`: another search wouldn't find everything either, because matches or large texts
+ * were left out.
  */
 export async function searchFiles(
   dir: string,
@@ -31,7 +32,7 @@ export async function searchFiles(
 
   const names: string[] = [];
   const matches: FileMatch[] = [];
-  let truncated = false;
+  let leftOut = false;
   let seen = 0;
   // Walking to the position where the last search ended takes time, too, though no file is read there.
   const walk = walkFolder(root, from > 0 ? ms * 3 : ms);
@@ -43,7 +44,7 @@ export async function searchFiles(
     if (paths.length === 0) return false;
     seen += paths.length;
     const wantedFiles = matches.length < limit ? paths.map((path) => ({ file: `${root}/${path}` })) : [];
-    const files = readMany(wantedFiles, MAX_SEARCHED_BYTES, wanted);
+    const files = readMany(wantedFiles, MAX_FILE_BYTES, wanted);
     // Avoids an unhandled rejection if an earlier batch fails first.
     files.catch(() => {});
     reading.push({ paths, files });
@@ -57,24 +58,37 @@ export async function searchFiles(
     const files = await batch.files;
     for (const [at, path] of batch.paths.entries()) {
       // macOS may store "ü" in a name as two characters.
-      if (names.length < MAX_NAMES && path.normalize().toLowerCase().includes(wanted)) names.push(path);
+      if (path.normalize().toLowerCase().includes(wanted)) names.push(path);
       const file = files[at];
-      if (matches.length >= limit) truncated = true;
-      else if (file) matches.push(...matchingLines(path, file.bytes, wanted));
+      if (matches.length >= limit) leftOut = true;
+      else if (file?.isLarge) leftOut ||= decodeText(file.bytes, true) !== null;
+      else if (file) {
+        const lines = matchingLines(path, file.bytes, wanted);
+        matches.push(...lines.slice(0, MAX_MATCHES_PER_FILE));
+        leftOut ||= lines.length > MAX_MATCHES_PER_FILE;
+      }
     }
   }
-  truncated ||= matches.length > limit || walk.unfinished();
+  leftOut ||= names.length > MAX_NAMES || matches.length > limit;
   const next = walk.unfinished() && seen > 0 ? { next: from + seen } : {};
-  return { ok: true, names, matches: matches.slice(0, limit), truncated, ...next };
+  return {
+    ok: true,
+    names: names.slice(0, MAX_NAMES),
+    matches: matches.slice(0, limit),
+    truncated: leftOut || walk.unfinished(),
+    leftOut,
+    ...next,
+  };
 }
 
+/** Returns the matching lines, and at most one more than are shown. */
 function matchingLines(path: string, bytes: Buffer, wanted: string): FileMatch[] {
   const text = decodeText(bytes)?.text ?? "";
   const found: FileMatch[] = [];
   for (const [at, line] of text.split(/\r?\n/).entries()) {
     if (!line.toLowerCase().includes(wanted)) continue;
     found.push({ path, line: at + 1, text: line.trim().slice(0, MAX_MATCH_TEXT) });
-    if (found.length === MAX_MATCHES_PER_FILE) break;
+    if (found.length > MAX_MATCHES_PER_FILE) break;
   }
   return found;
 }

@@ -7,8 +7,10 @@ import { createListeners } from "../../common/listeners.ts";
 import type { LocalMessagePart } from "../engine/engine-records.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 
-/** How a file is sent: as a reference to an upload, as part of the message, or as a file to copy into the new task's folder. */
-export type PreparedAttachment = { reference: AttachmentReference } | { part: LocalMessagePart } | { forFolder: File };
+/** A file that is copied into the task's folder. `part` shows it to the model; null if no message can contain it. */
+export type LocalFile = { source: File; path: string; part: LocalMessagePart | null };
+/** How a file is sent: as a reference to an upload, or as a copy in the task's folder. */
+export type PreparedAttachment = { reference: AttachmentReference } | LocalFile;
 
 export type Attachment = {
   id: string;
@@ -38,8 +40,11 @@ export type Destination = {
   takeFolder: (files: readonly File[], tray: Intake) => void;
   /** Returns why the file can't be sent together with `others`, or null. The file stays in the tray and shows the error. */
   refuses?: (file: NewAttachment, others: readonly Attachment[]) => string | null;
-  /** Prepares or uploads a file. Stops when `isWanted` returns false. Rejects with an error message for the person. */
-  carry: (file: Attachment, others: readonly Attachment[], isWanted: () => boolean) => Promise<Ready>;
+  /**
+   * Prepares or uploads a file. `before`: the files before it in the tray. Stops when `isWanted` returns false. Rejects with an error message
+   * for the person.
+   */
+  carry: (file: Attachment, before: readonly Attachment[], isWanted: () => boolean) => Promise<Ready>;
   /** Words for status and error messages. */
   words: { working: string; done: string; failure: (name: string, reason: string) => string };
 };
@@ -108,8 +113,9 @@ export function createAttachmentTray(destination: Destination) {
     if (!item) return;
     // The file may be removed or get another destination during the upload.
     const isWanted = () => find(id) !== undefined && to === goingTo;
+    const before = attachments.slice(0, attachments.indexOf(item)).filter(({ state }) => state !== "error");
     try {
-      const { carried, discard: takeThisBack, ...more } = await goingTo.carry(item, others(id), isWanted);
+      const { carried, discard: takeThisBack, ...more } = await goingTo.carry(item, before, isWanted);
       if (!isWanted()) return void discard(takeThisBack);
       if (takeThisBack) takeBack.set(id, takeThisBack);
       update(id, { ...more, carried, state: "ready" });

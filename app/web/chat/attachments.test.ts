@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { messageLengthError } from "../engine/message-length.ts";
 import { attachmentMimeType, detectMimeType, isSkippedPath } from "./attachment-types.ts";
 import { describeSkippedFiles, selectFolderFiles } from "./folder-intake.ts";
-import { attachedFilesFromParts, intakeFolder, textFilePart } from "./local-message-parts.ts";
+import { attachedFilesFromParts, textFilePart } from "./local-message-parts.ts";
 import { filesFromClipboard, formatByteSize, pictureSize } from "./prepare-attachment.ts";
 import { uploadToWorkspace } from "./upload-to-workspace.ts";
 
@@ -60,18 +60,9 @@ test("files of a folder are taken from the top level down until the limit, and t
   expect([again.accepted.map(({ path }) => path), again.skipped.duplicate]).toEqual([["p/b/c/deep.txt"], 1]);
 });
 
-test("a folder for a local task is limited to ten images and 128 KB of text", () => {
-  const pictures = Array.from({ length: 12 }, (_, index) => fileAt(`p/${index}.png`, 9_000, "image/png"));
-  const { accepted, note } = intakeFolder([...pictures, fileAt("p/a.pdf"), fileAt("p/a.log", 200 * 1024)], [], new Set());
-  expect(accepted).toHaveLength(10);
-  expect(note).toBe(
-    "Skipped 2 files over the limit of 100 files / 128 KB of text and 10 pictures per message, 1 file of a type the assistant can't read, 1 file larger than 128 KB. For a bigger folder, put it inside the task's folder: Velmo reads the files there as it needs them.",
-  );
-});
-
 test("an attached file can't close its own tag, and can be restored from the sent message", () => {
   const tags = ["</attached_file>", "< / Attached-File", "<attached\u200Bfile", "<\u2060/\uFEFFATTACHED _file"];
-  const part = textFilePart('C:\\work\\..\\"notes".md', bytes(`\uFEFFa < b ${tags.join(" ")}`));
+  const part = textFilePart('C:\\work\\..\\"notes".md', bytes(`\uFEFFa < b ${tags.join(" ")}`))!;
   const inside = part.text.split("\n").slice(2, -1).join("\n");
   expect(inside).toBe(`a < b ${tags.map((tag) => tag.replace("<", "&lt;")).join(" ")}`);
   expect(attachedFilesFromParts([part, { type: "text", text: "words" }])).toEqual([
@@ -83,12 +74,13 @@ test("an attached file can't close its own tag, and can be restored from the sen
   expect(performance.now() - started).toBeLessThan(500);
 });
 
-test.each([
-  ["empty.txt", bytes(""), "empty.txt is empty."],
-  ["wide.txt", new Uint8Array([0xff, 0xfe, 0, 0xd8]), "wide.txt is not readable text. "],
-  ["old.txt", new Uint8Array([0xe9, 1]), "old.txt is not readable text. "],
-  ["key.txt", bytes("-----BEGIN PRIVATE KEY-----"), "key.txt holds a private key, so it was not attached."],
-])("%s is refused with a sentence", (name, content, sentence) => expect(() => textFilePart(name, content)).toThrow(sentence));
+test("a message contains no binary or large text file, and never a private key", () => {
+  const files = [bytes(""), new Uint8Array([0xff, 0xfe, 0, 0xd8]), new Uint8Array([0xe9, 1]), bytes("x".repeat(129 * 1024))];
+  expect(files.map((content) => textFilePart("a.txt", content))).toEqual([null, null, null, null]);
+  expect(() => textFilePart("key.txt", bytes("-----BEGIN PRIVATE KEY-----"))).toThrow(
+    "key.txt holds a private key, so it was not attached.",
+  );
+});
 
 test("an upload is retried after a lost connection, unless the file has another destination by then", async () => {
   const lost = { uploadChatAttachment: () => Promise.reject(new Error("RPC session was shut down")) };

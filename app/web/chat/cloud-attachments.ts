@@ -107,7 +107,7 @@ export function cloudDestination({ upload, notify, most = MAX_FILES, prepare = p
     // Checks files that come from a local task, which allows more files.
     refuses: (_file, others) => (others.length >= most ? `A message for the cloud takes up to ${most} files.` : null),
 
-    async carry({ name, mimeType, source, folder }, _others, isWanted) {
+    async carry({ name, mimeType, source, folder }, _before, isWanted) {
       try {
         // Individual images were already scaled down when they were added.
         const { blob, mimeType: type } = folder && isPicture(mimeType) ? await prepare(source) : { blob: source, mimeType };

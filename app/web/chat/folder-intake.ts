@@ -1,7 +1,7 @@
 /** Selects the files of a chosen folder that can be attached, and describes the skipped ones. */
 import { pluralize } from "../../common/pluralize.ts";
 import type { Intake } from "./attachment-tray.ts";
-import { attachmentMimeType, isSkippedPath } from "./attachment-types.ts";
+import { attachmentMimeType, detectMimeType, isSkippedPath } from "./attachment-types.ts";
 
 const REASONS = ["ignored", "unsupported", "empty", "tooLarge", "duplicate", "overLimit"] as const;
 export type FolderSkipCounts = Record<(typeof REASONS)[number], number>;
@@ -15,14 +15,21 @@ export type FolderFile = {
 };
 export type FolderIntake = { folderName: string; accepted: FolderFile[]; skipped: FolderSkipCounts };
 
-type Room = { remainingFiles: number; remainingBytes: number; maxFileBytes: number; existingKeys: ReadonlySet<string> };
+type Room = {
+  remainingFiles: number;
+  remainingBytes: number;
+  maxFileBytes: number;
+  existingKeys: ReadonlySet<string>;
+  /** The files are copied and not read, so files of any type and empty ones are accepted. */
+  isCopied?: boolean;
+};
 
 const depth = (path: string) => path.split("/").length;
 
 /** Selects files from the top level down, until a limit is reached. */
 export function selectFolderFiles(files: readonly File[], room: Room): FolderIntake {
   const skipped = Object.fromEntries(REASONS.map((reason) => [reason, 0])) as FolderSkipCounts;
-  const byPath = new Intl.Collator();
+  const byPath = new Intl.Collator(undefined, { numeric: true });
   const sorted = files
     .map((file) => ({ file, path: (file.webkitRelativePath || file.name).replaceAll("\\", "/").replace(/^\/+/, "") }))
     .sort((a, b) => depth(a.path) - depth(b.path) || byPath.compare(a.path, b.path));
@@ -30,11 +37,11 @@ export function selectFolderFiles(files: readonly File[], room: Room): FolderInt
   const keys = new Set(room.existingKeys);
   let bytes = 0;
   for (const { file, path } of sorted) {
-    const mimeType = attachmentMimeType(path, file.type);
+    const mimeType = attachmentMimeType(path, file.type) ?? (room.isCopied ? detectMimeType(path, file.type) : null);
     const sourceKey = `${path}\0${file.size}`;
     if (isSkippedPath(path)) skipped.ignored++;
     else if (!mimeType) skipped.unsupported++;
-    else if (file.size === 0) skipped.empty++;
+    else if (file.size === 0 && !room.isCopied) skipped.empty++;
     else if (file.size > room.maxFileBytes) skipped.tooLarge++;
     else if (keys.has(sourceKey)) skipped.duplicate++;
     else if (accepted.length >= room.remainingFiles || bytes + file.size > room.remainingBytes) skipped.overLimit++;
@@ -64,12 +71,12 @@ export function addToTray(tray: Intake, { folderName: name, accepted }: Pick<Fol
 type LimitWords = { maxFiles: number; maxBytesLabel: string; maxFileBytesLabel: string };
 
 /** Returns a sentence with the numbers of skipped files and the reasons. Null if no file was skipped. */
-export function describeSkippedFiles(skipped: FolderSkipCounts, limits: LimitWords): string | null {
+export function describeSkippedFiles(skipped: FolderSkipCounts, limits?: LimitWords): string | null {
   const phrases = (
     [
-      ["overLimit", `over the limit of ${limits.maxFiles} files / ${limits.maxBytesLabel} per message`],
+      ["overLimit", `over the limit of ${limits?.maxFiles} files / ${limits?.maxBytesLabel} per message`],
       ["unsupported", "of a type the assistant can't read"],
-      ["tooLarge", `larger than ${limits.maxFileBytesLabel}`],
+      ["tooLarge", `larger than ${limits?.maxFileBytesLabel}`],
       ["duplicate", "already attached"],
       ["ignored", "in hidden, dependency or system folders, or holding credentials"],
       ["empty", "empty"],

@@ -19,7 +19,8 @@ function joined(all: Shown, answer: Extract<SearchReply, { ok: true }>): Shown {
   const matches = [...all.matches, ...answer.matches];
   const isFull = matches.length >= MAX_MATCHES || names.length >= MAX_MATCHES;
   const over = isFull || answer.next === undefined;
-  return { ok: true, names, matches, truncated: answer.truncated && over, looked: answer.next, over };
+  const truncated = all.truncated || answer.leftOut === true || (answer.truncated && over);
+  return { ok: true, names, matches, truncated, looked: answer.next, over };
 }
 
 /** Results of a search in file names and contents. The previous results stay until the new ones arrive. */
@@ -93,7 +94,9 @@ export function SearchResults(props: {
       {looked !== undefined && !found.over && (
         <p className="px-3 py-2 text-small text-ink-soft">Looked through {looked} files. Searching on…</p>
       )}
-      {found.truncated && <p className="px-3 py-2 text-small text-ink-soft">More matches than are shown: narrow the search.</p>}
+      {found.truncated && found.over && (
+        <p className="px-3 py-2 text-small text-ink-soft">More matches than are shown: narrow the search.</p>
+      )}
     </>
   );
 }

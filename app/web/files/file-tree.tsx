@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
 import { ChevronRight, FileIcon, Folder, FolderOpen } from "../ui/index.ts";
 import { treeRows } from "./tree-rows.ts";
 import type { FolderTree } from "./use-folder-tree.ts";
@@ -20,16 +20,66 @@ export function FileTree({ tree, active, isUnsaved, onOpen }: Props) {
   const rows = useMemo(() => treeRows(listings, expanded), [listings, expanded]);
   const place = useRef<HTMLDivElement>(null);
   const first = useFirstRow(place, rows.length);
+  const shown = rows.slice(first, first + ROWS_AT_ONCE);
+  const [focused, setFocused] = useState<string | null>(null);
+  // The tree is one tab stop: the row that last had the focus, or else the open file.
+  const tabStop = (shown.find(({ path }) => path === focused) ?? shown.find(({ path }) => path === active) ?? shown[0])?.path;
+
+  /** Row that gets the focus as soon as it is rendered. */
+  const next = useRef<string | null>(null);
+  useEffect(() => {
+    const row = next.current !== null && place.current?.querySelector<HTMLElement>(`[data-row="${CSS.escape(next.current)}"]`);
+    if (!row) return;
+    next.current = null;
+    row.focus();
+  });
+  function focusRow(index: number) {
+    const row = rows[index];
+    if (!row) return;
+    next.current = row.path;
+    setFocused(row.path);
+    if (!shown.includes(row)) place.current!.parentElement!.scrollTop = place.current!.offsetTop + index * ROW_HEIGHT;
+  }
+  function move(event: KeyboardEvent) {
+    const index = rows.findIndex(({ path }) => path === (event.target as HTMLElement).dataset.row);
+    const row = rows[index];
+    if (!row || event.altKey || event.ctrlKey || event.metaKey || event.shiftKey) return;
+    const isFolder = "entry" in row && row.entry.type === "directory";
+    const isOpen = isFolder && expanded.has(row.path);
+    if (event.key === "ArrowDown") focusRow(index + 1);
+    else if (event.key === "ArrowUp") focusRow(index - 1);
+    else if (event.key === "Home") focusRow(0);
+    else if (event.key === "End") focusRow(rows.length - 1);
+    else if (event.key === "ArrowRight" && isOpen) focusRow(index + 1);
+    else if ((event.key === "ArrowRight" && isFolder) || (event.key === "ArrowLeft" && isOpen)) tree.toggle(row.path);
+    else if (event.key === "ArrowLeft") focusRow(rows.findLastIndex(({ depth }, at) => at < index && depth < row.depth));
+    else return;
+    event.preventDefault();
+  }
+
   if (listings[""]?.length === 0) return <p className="px-3 py-2 text-ink-soft">This folder is empty.</p>;
   return (
-    <div ref={place} style={{ height: rows.length * ROW_HEIGHT, paddingTop: first * ROW_HEIGHT }}>
-      {rows.slice(first, first + ROWS_AT_ONCE).map((row) => {
-        const indent = { paddingLeft: 8 + row.depth * 14 };
+    <div
+      ref={place}
+      role="tree"
+      aria-label="Files"
+      style={{ height: rows.length * ROW_HEIGHT, paddingTop: first * ROW_HEIGHT }}
+      onKeyDown={move}
+      onFocus={({ target }) => setFocused(target.dataset.row ?? null)}
+    >
+      {shown.map((row) => {
+        const shared = {
+          role: "treeitem",
+          tabIndex: row.path === tabStop ? 0 : -1,
+          "aria-level": row.depth + 1,
+          "data-row": row.path,
+          style: { paddingLeft: 8 + row.depth * 14 },
+        };
         if ("note" in row) {
           return (
-            <p key={row.path} role="status" className="files-note" style={indent}>
+            <div key={row.path} {...shared} className="files-note">
               {row.note}
-            </p>
+            </div>
           );
         }
         const { entry } = row;
@@ -39,9 +89,9 @@ export function FileTree({ tree, active, isUnsaved, onOpen }: Props) {
         return (
           <button
             key={entry.path}
+            {...shared}
             type="button"
             className={`files-row ${entry.ignored ? "opacity-55" : ""}`}
-            style={indent}
             title={entry.path}
             aria-expanded={isFolder ? isOpen : undefined}
             aria-current={entry.path === active ? "true" : undefined}

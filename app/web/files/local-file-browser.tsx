@@ -74,10 +74,13 @@ export function LocalFileBrowser({ folder, refreshKey: given, openRequest, onDir
     const [unsaved] = view.unsavedIn(path);
     if (unsaved) return setError(`Save or close ${baseName(unsaved.path)} first: it has edits that are not saved.`);
     const initial = baseName(path);
+    const dot = isFolder ? -1 : initial.lastIndexOf(".");
     const name = await askForName({
       title: `Rename ${isFolder ? "folder" : "file"}`,
       label: "New name",
       initial,
+      // Typing replaces the name and keeps the extension.
+      selected: dot > 0 ? dot : undefined,
       confirmLabel: "Rename",
       icon: "rename",
     });

@@ -4,7 +4,7 @@ import type { EngineFile } from "../engine/engine-records.ts";
 import { isWithin } from "./open-files.ts";
 import type { Listings } from "./tree-rows.ts";
 
-const names = new Intl.Collator();
+const names = new Intl.Collator(undefined, { numeric: true });
 const isFolder = ({ type }: EngineFile) => type === "directory";
 /** The engine returns folder paths with a trailing slash. The rest of the code uses paths without it. */
 const tidy = (entries: readonly EngineFile[]) =>

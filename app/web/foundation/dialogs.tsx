@@ -1,4 +1,4 @@
-import { type FormEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
+import { type FocusEvent, type FormEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
 import { Button, ConfirmDialog, CreditCard, Dialog, Folder, Pencil, TextInput, Trash2, Undo2 } from "../ui/index.ts";
 
 export type NameRequest = {
@@ -6,6 +6,8 @@ export type NameRequest = {
   /** Label of the text field. */
   label: string;
   initial?: string;
+  /** Number of characters of `initial` that are selected when the dialog opens. By default, all of them. */
+  selected?: number;
   placeholder?: string;
   confirmLabel: string;
   icon?: "project" | "rename";
@@ -128,6 +130,14 @@ export function NameDialog({ save, onClose, maxLength = 120, ...request }: NameD
   const [busy, setBusy] = useState(false);
   const form = useId();
   const name = text.trim();
+  const wasFocused = useRef(false);
+  function selectStart({ currentTarget: field }: FocusEvent<HTMLInputElement>) {
+    // Only once: the field gets the focus again with the window.
+    if (request.selected === undefined || wasFocused.current) return;
+    wasFocused.current = true;
+    // Deferred, because the dialog selects the whole text right after it has focused the field.
+    queueMicrotask(() => field.setSelectionRange(0, request.selected!));
+  }
   async function submit(event: FormEvent) {
     event.preventDefault();
     if (!name || busy) return;
@@ -170,6 +180,7 @@ export function NameDialog({ save, onClose, maxLength = 120, ...request }: NameD
           placeholder={request.placeholder}
           maxLength={maxLength}
           autoComplete="off"
+          onFocus={selectStart}
           onChange={(event) => setText(event.target.value)}
         />
       </form>

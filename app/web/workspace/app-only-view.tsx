@@ -2,7 +2,7 @@ import { useNavigate, useSearch } from "@tanstack/react-router";
 import type { BrimloMetadata, Workpiece } from "../../../server-api/index.ts";
 import { ExportMenu } from "../exports/export-menu.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
-import { NARROW_WINDOW, useWindowWidth } from "../studio/panel-layout.ts";
+import { useIsNarrow } from "../studio/panel-layout.ts";
 import { Button, EmptyState, Notice } from "../ui/index.ts";
 import { AppFrame } from "./app-frame/app-frame.tsx";
 import { useDeletedAppNotice } from "./app-notices.ts";
@@ -39,7 +39,7 @@ export function AppOnlyView({
   const several = apps.length > 1;
   const choose = (w: number) => void navigate({ search: (before) => ({ ...before, w }) });
   const tabs = several && selected && <AppTabs apps={apps} activeId={selected.id} onSelect={choose} />;
-  const narrow = useWindowWidth() < NARROW_WINDOW;
+  const narrow = useIsNarrow();
   return (
     <div className="flex h-full flex-col">
       <WorkspaceHead metadata={metadata} overseer={overseer} middle={!narrow && tabs}>

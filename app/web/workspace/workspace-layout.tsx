@@ -9,7 +9,7 @@ import { ConversationPanel } from "../conversation/conversation-panel.tsx";
 import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
 import { useQuery } from "../foundation/query-cache.ts";
 import { useSetting } from "../foundation/setting.ts";
-import { NARROW_WINDOW, useOwnPanelWidth, useWindowWidth } from "../studio/panel-layout.ts";
+import { CHAT_AND_APP_WIDTH, useIsNarrow, useOwnPanelWidth } from "../studio/panel-layout.ts";
 import { addToast, PanelResizeHandle, Progress, SegmentedControl } from "../ui/index.ts";
 import { ActivityPanel, useActivity, waitingActions } from "./activity-panel.tsx";
 import { tryApp } from "./app-frame/try-app.ts";
@@ -32,9 +32,6 @@ function useHookedApps(overseer: WorkspaceStub, actions: readonly ActionRecord[]
   useEffect(() => void (state && reload()), [state, reload]);
   return new Set((value ?? []).filter(({ enabled }) => enabled).map(({ brimloId }) => brimloId));
 }
-
-/** Minimum width in pixels at which the header of the app pane fits in one line beside the chat. */
-const WIDTH_WITH_PANE = 800;
 
 /** Runs the smoke test of an app. The lock lets only one window of this browser run it. */
 async function checkApp(
@@ -148,9 +145,9 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
   const [activityOpen, setActivityOpen] = useState(false);
 
   const withPane = paneOpen && app && selected;
-  const narrow = useWindowWidth() < NARROW_WINDOW;
+  const narrow = useIsNarrow();
   const alone = sizes.maximized || narrow;
-  useOwnPanelWidth(Boolean(withPane) && !sizes.maximized, WIDTH_WITH_PANE);
+  useOwnPanelWidth(Boolean(withPane) && !sizes.maximized, CHAT_AND_APP_WIDTH);
   return (
     <div className="flex h-full flex-col">
       <WorkspaceHeader

@@ -4,7 +4,6 @@ import { readDropped } from "../../chat/dropped-files.ts";
 import { FileInput, useDropZone } from "../../chat/file-chooser.tsx";
 import { useSiteName } from "../../foundation/server-config.tsx";
 import { ArrowUpRight, FileUp, Play, VelmoMark, Wordmark } from "../../ui/index.ts";
-import { intakeUploadFolder } from "./upload-folder.ts";
 
 export function StudioBrandMark() {
   return (
@@ -79,13 +78,13 @@ export const CreateCardArt = () => (
   </svg>
 );
 
-/** Drop zone for files and folders. Hidden, built and installed files of a folder are left out. */
+/** Drop zone for files and folders. */
 export function LocalFileDropZone({ onFiles }: { onFiles: (files: readonly File[]) => void }) {
   const chooser = useRef<HTMLInputElement>(null);
   const take = (files: readonly File[]) => files.length && onFiles(files);
   const drop = useDropZone(true, async (transfer) => {
     const { files, folders } = await readDropped(transfer);
-    take([...files, ...folders.flatMap((folder) => intakeUploadFolder(folder).files)]);
+    take([...files, ...folders.flat()]);
   });
   return (
     <>

@@ -5,6 +5,7 @@ import { PlanUsageButton } from "../../billing/plan-usage-button.tsx";
 import { saveAgentMode } from "../../chat/agent-modes.ts";
 import { ChatComposer } from "../../chat/composer.tsx";
 import type { Outgoing } from "../../chat/composer-props.ts";
+import { CopyProgress, useCopyProgress } from "../../chat/copy-progress.tsx";
 import { FileInput } from "../../chat/file-chooser.tsx";
 import { hasLocalBridge } from "../../engine/engine-client.ts";
 import { getDesktopBridge, isDesktop } from "../../foundation/desktop.ts";
@@ -124,7 +125,11 @@ function TaskComposer({
     if (task.message.get().draft.text.trim()) card.current?.querySelector("textarea")?.focus();
   }
   const [chosenFiles, setChosenFiles] = useState<FilesSeed>({ files: [], nonce: 0 });
-  const attach = (files: readonly File[]) => setChosenFiles(({ nonce }) => ({ files, nonce: nonce + 1 }));
+  function attach(chosen: readonly File[]) {
+    // A task on this computer gets a copy of the whole folder.
+    const files = here ? chosen : intakeUploadFolder(chosen).files;
+    setChosenFiles(({ nonce }) => ({ files, nonce: nonce + 1 }));
+  }
   useEffect(() => {
     if (filesSeed?.files.length) attach(filesSeed.files);
   }, [filesSeed]);
@@ -133,11 +138,12 @@ function TaskComposer({
   const folderChooser = useRef<HTMLInputElement>(null);
   function attachFolder(chosen: readonly File[]) {
     const { name, files } = intakeUploadFolder(chosen);
-    if (files.length) attach(files);
+    if (here || files.length) attach(chosen);
     else addToast({ title: `${name} has no files to attach`, variant: "error" });
   }
 
   const [step, setStep] = useState<StartStep>(null);
+  const copying = useCopyProgress();
   /** Opens the new task, unless the person has left the page in the meantime. The sidebar lists the task in any case. */
   async function send(request: Outgoing) {
     if (here && !(typeof request.message === "string" && isAutomationPrompt(request.message))) {
@@ -146,6 +152,7 @@ function TaskComposer({
         dir: place.dir,
         onFolder: setPlace,
         onStep: setStep,
+        copying: copying.start(),
       });
       task.meant = {};
       if (isHere.current) void navigate({ to: "/local/$id", params: { id } });
@@ -245,7 +252,8 @@ function TaskComposer({
           </>
         }
       />
-      {step && (
+      {copying.text && <CopyProgress {...copying} className="-mb-6 justify-center" />}
+      {step && !copying.text && (
         // Placed in the space below the box, so that the layout doesn't shift.
         <p role="status" className="-mb-6 flex h-6 items-center justify-center gap-2 text-small text-ink-soft">
           {step === "starting" && <Spinner />}

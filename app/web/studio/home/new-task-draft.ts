@@ -33,10 +33,7 @@ function createDraft(kept: StoredDraft | null) {
     () => workspace.get(),
     () => draftContext.modelId,
   );
-  const toThisComputer = taskDestination({
-    say: (notice) => notice && addToast({ title: notice, variant: "info" }),
-    isNew: true,
-  });
+  const toThisComputer = taskDestination({ say: (notice) => notice && addToast({ title: notice, variant: "info" }) });
   const message = createMessageDraft(toCloud);
   if (kept) message.set({ draft: { text: kept.text, tokens: [] } });
   message.subscribe(keep);

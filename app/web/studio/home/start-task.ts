@@ -2,13 +2,11 @@
 
 import { referencesOf } from "../../chat/cloud-attachments.ts";
 import type { Outgoing } from "../../chat/composer-props.ts";
-import { folderFilePart } from "../../chat/local-message-parts.ts";
+import { type Copying, copyAttachments } from "../../chat/copy-attachments.ts";
 import { partsOf } from "../../chat/task-attachments.ts";
 import { LocalEngineError, requireLocalBridge } from "../../engine/engine-client.ts";
-import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { messageLengthError } from "../../engine/message-length.ts";
 import { startLocalTask } from "../../engine/start-local-task.ts";
-import { toBase64 } from "../../foundation/base64.ts";
 import { isDesktop } from "../../foundation/desktop.ts";
 import { friendlyErrorMessage } from "../../foundation/errors.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
@@ -91,10 +89,14 @@ type LocalStart = {
   /** Receives the new folder, so that a retry uses it again. */
   onFolder: (place: TaskPlace) => void;
   onStep: (step: StartStep) => void;
+  copying: Copying;
 };
 
+/** New folder whose task hasn't started yet. The next attempt uses it without asking, although it already contains the attached files. */
+let folderOfFailedStart: string | null = null;
+
 /** Starts a task on this computer and returns its id. Rejects if it failed or the person cancelled. The error has then been shown. */
-export async function startOnThisComputer(request: Outgoing, { kind, dir, onFolder, onStep }: LocalStart) {
+export async function startOnThisComputer(request: Outgoing, { kind, dir, onFolder, onStep, copying }: LocalStart) {
   const { message, capsules } = request;
   if (typeof message !== "string" || capsules?.length) {
     return refuse(
@@ -102,42 +104,34 @@ export async function startOnThisComputer(request: Outgoing, { kind, dir, onFold
       "Leave out commands and connections, or switch to Cloud.",
     );
   }
-  const parts = partsOf(request.attachments);
   const text = withInstructionHere(kind, message);
   // Check the length before a folder is created.
-  const tooLong = messageLengthError(text, parts);
+  const tooLong = messageLengthError(text, partsOf(request.attachments));
   if (tooLong) return refuse(NOT_STARTED, tooLong);
   if (!confirmPasswordInMessage(message)) throw new Error("The person took the message back.");
-  if (dir) onStep("asking");
-  const folder = await (dir ? confirmFolder(dir) : makeFolder(message)).finally(() => onStep(null));
+  let folder: string | null = dir ?? null;
+  if (!dir) folder = folderOfFailedStart = await makeFolder(message);
+  else if (dir !== folderOfFailedStart) {
+    onStep("asking");
+    folder = await confirmFolder(dir).finally(() => onStep(null));
+  }
   if (!folder) throw new Error("No folder was chosen for the task.");
   if (folder !== dir) onFolder({ kind: "local", dir: folder });
 
   onStep("starting");
   try {
-    const files = await copyInto(folder, request.attachments);
-    return await startLocalTask(folder, text, [...parts, ...files], () => setInTask(true));
+    const parts = await copyAttachments(folder, request.attachments, { ...copying, isAttached: false });
+    const id = await startLocalTask(folder, text, parts, () => setInTask(true));
+    folderOfFailedStart = null;
+    return id;
   } catch (error) {
+    if (copying.signal.aborted) throw error;
     console.error("Failed to start local task:", error);
     return refuse(NOT_STARTED, error instanceof LocalEngineError ? error.message : undefined);
   } finally {
     setInTask(false);
     onStep(null);
   }
-}
-
-/** Copies files that can't be part of a message to the task's folder, and returns references to them for the agent. */
-async function copyInto(folder: string, attachments: Outgoing["attachments"]): Promise<LocalMessagePart[]> {
-  const named: LocalMessagePart[] = [];
-  for (const item of attachments) {
-    if (!("forFolder" in item)) continue;
-    const { name, size } = item.forFolder;
-    const bytes = new Uint8Array(await item.forFolder.arrayBuffer());
-    const answer = await requireLocalBridge().files.add(folder, name, toBase64(bytes));
-    if (!answer.ok) throw new LocalEngineError(`${name}: ${answer.error}`);
-    named.push(folderFilePart(answer.path, size));
-  }
-  return named;
 }
 
 /** Confirms the use of a folder. The shell asks the person if the folder isn't empty. Returns null if they refuse. */

@@ -55,8 +55,8 @@ const NEW_DOCUMENT_KINDS = [
   ["diagram", "Diagram"],
 ] as const;
 
-/** The side panel, at the right of every page. In a narrow window it covers `over` px of the page. */
-export function SidePanel({ over }: { over: number | null }) {
+/** The side panel, at the right of every page. `over`: it covers the page. */
+export function SidePanel({ over }: { over: boolean }) {
   const { tabs, activeId, expanded, width, addTab, selectTab, closeTab, setExpanded, setOpen } = useWorkbench();
   const panel = useRef<HTMLElement>(null);
   /**
@@ -73,21 +73,19 @@ export function SidePanel({ over }: { over: number | null }) {
   }
   return (
     <>
-      {!expanded && over === null && <ResizeHandle />}
+      {!expanded && !over && <ResizeHandle />}
       <section
         ref={panel}
         id={SIDE_PANEL_ID}
         aria-label="Side panel"
         onKeyDown={closeWithKey}
         data-side-panel=""
-        className={`flex flex-col bg-ground ${expanded ? "min-w-0 flex-1" : over !== null ? "studio-panel-over" : ""}`}
+        className={`flex flex-col bg-ground ${expanded ? "min-w-0 flex-1" : over ? "studio-panel-over" : ""}`}
         // The panel shrinks before the page does.
         style={
-          expanded
+          expanded || over
             ? undefined
-            : over !== null
-              ? { width: over }
-              : { width, minWidth: PANEL_MIN_WIDTH, maxWidth: `${PANEL_MAX_SHARE * 100}%`, flexShrink: 1000 }
+            : { width, minWidth: PANEL_MIN_WIDTH, maxWidth: `${PANEL_MAX_SHARE * 100}%`, flexShrink: 1000 }
         }
       >
         <Tabs value={activeId ?? ""} onValueChange={selectTab} className="flex min-h-0 flex-1 flex-col">

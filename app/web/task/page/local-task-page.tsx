@@ -1,6 +1,7 @@
 import { useParams } from "@tanstack/react-router";
 import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { localTaskTitle } from "../../../common/local-task-title.ts";
+import { copyAttachments } from "../../chat/copy-attachments.ts";
 import { FOLDER_GONE } from "../../engine/engine-client.ts";
 import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { baseName, samePath } from "../../engine/paths.ts";
@@ -205,14 +206,18 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
                   box={box}
                   disabled={phase.kind !== "ready"}
                   busy={busy}
-                  onSend={async (text, parts) => {
-                    if (!parts.length && (await fastOpen.tryFastOpen(text))) return follow.current();
-                    github.message(text);
-                    await send(text, parts).catch((error) => {
+                  onSend={async (text, attachments, copying) => {
+                    if (!attachments.length && (await fastOpen.tryFastOpen(text))) return follow.current();
+                    try {
+                      const parts = await copyAttachments(folder ?? "", attachments, { ...copying, isAttached: true });
+                      github.message(text);
+                      await send(text, parts);
+                    } catch (error) {
                       // The page already shows the missing folder and what to do about it.
-                      if (error.message !== FOLDER_GONE) showError("Could not send", error);
+                      const isShown = copying.signal.aborted || (error as Error).message === FOLDER_GONE;
+                      if (!isShown) showError("Could not send", error);
                       throw error;
-                    });
+                    }
                   }}
                   onStop={() => void stop().catch((error) => showError("Could not stop", error))}
                 />

@@ -1,13 +1,13 @@
 import { type ClipboardEvent, type FormEvent, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { AttachmentList } from "../../chat/attachment-list.tsx";
-import { summarizeAttachments } from "../../chat/attachment-tray.ts";
+import { type PreparedAttachment, summarizeAttachments } from "../../chat/attachment-tray.ts";
 import type { ComposerState } from "../../chat/composer-state.ts";
+import type { Copying } from "../../chat/copy-attachments.ts";
+import { CopyProgress, useCopyProgress } from "../../chat/copy-progress.tsx";
 import { readDropped } from "../../chat/dropped-files.ts";
 import { FileInput, useDropZone } from "../../chat/file-chooser.tsx";
 import { filesFromClipboard } from "../../chat/prepare-attachment.ts";
 import { RestoreFocus } from "../../chat/restore-focus.tsx";
-import { partsOf } from "../../chat/task-attachments.ts";
-import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { isSendKeyEvent } from "../../foundation/look/preferences.ts";
 import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
 import { guardPrivateKey } from "../../foundation/secrets/private-key-guard.ts";
@@ -33,7 +33,7 @@ type Props = {
   /** The agent is working. A message sent now is read after its current step. */
   busy: boolean;
   /** Rejects if the message wasn't sent. The draft then stays. */
-  onSend: (text: string, parts: LocalMessagePart[]) => Promise<unknown>;
+  onSend: (text: string, attachments: readonly PreparedAttachment[], copying: Copying) => Promise<unknown>;
   onStop: () => void;
 };
 
@@ -49,6 +49,7 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
   const { tray } = box;
   const attachments = useSyncExternalStore(tray.subscribe, tray.get);
   const [sending, setSending] = useState(false);
+  const copying = useCopyProgress();
   const isSending = useRef(false);
   const textBox = useRef<HTMLTextAreaElement>(null);
   const fileChooser = useRef<HTMLInputElement>(null);
@@ -80,7 +81,7 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
       const guarded = await guardPrivateKey(draft.trim());
       if (!guarded.ok) return window.alert(guarded.error);
       if (!confirmPasswordInMessage(guarded.text)) return;
-      await onSend(guarded.text, partsOf(going.carried));
+      await onSend(guarded.text, going.carried, copying.start());
       sent = true;
       box.write((now) => draftAfterSending(now, draft));
       box.say(null);
@@ -130,6 +131,7 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
       <div className="pt-3 empty:hidden">
         <AttachmentList attachments={attachments} tray={tray} words={box.words} onRemoved={() => textBox.current?.focus()} />
       </div>
+      {copying.text && <CopyProgress {...copying} className="mx-4 mt-3" />}
       {notice && (
         <p role="status" className="flex gap-2 px-4 pt-3 text-small text-ink-soft [overflow-wrap:anywhere]">
           <Info className="mt-px size-3.5" />

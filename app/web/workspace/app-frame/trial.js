@@ -7,6 +7,20 @@ const note = (value) => {
 };
 addEventListener("error", ({ error, message }) => note(`Uncaught ${error?.message || message}`));
 addEventListener("unhandledrejection", ({ reason }) => note(reason?.message ?? reason));
+const textOf = (value) => {
+  if (typeof value !== "object") return String(value);
+  try {
+    return value?.message ?? JSON.stringify(value);
+  } catch {
+    return String(value);
+  }
+};
+const logError = console.error;
+// Apps often catch an error and only log it.
+console.error = (...values) => {
+  note(values.map(textOf).join(" "));
+  logError.apply(console, values);
+};
 
 // The page is hidden, so the real focus must stay where the person types. The app gets simulated focus events.
 for (const type of [HTMLElement, SVGElement]) {

@@ -6,7 +6,7 @@ import { readdirSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import { matchesRule } from "../../common/command-pattern.ts";
 import { isFolder } from "../../common/file-stats.ts";
-import { filesUsedBy, isWriting, namesSearched, type Used } from "./command-rules.ts";
+import { filesUsedBy, isChosenByWildcard, isWriting, namesSearched, type Used } from "./command-rules.ts";
 import { isReadOnlyGit } from "./git-rules.ts";
 import { exists, type Places } from "./path-access.ts";
 import { readShellLine, type ShellCommand, type Word } from "./shell-parser.ts";
@@ -80,7 +80,7 @@ export async function checkFileAccess(
 
 /** Returns the command's words with wildcards expanded, or null if only the shell can expand them. */
 function namesIn({ words, reads, writes }: ShellCommand, at: string): string[] | null {
-  if ([...reads, ...writes, ...words.slice(0, 1)].some(({ pattern }) => pattern)) return null;
+  if (isChosenByWildcard(words) || [...reads, ...writes].some(({ pattern }) => pattern)) return null;
   const names = words.map((word) => (word.pattern ? expand(word, at) : [word.text]));
   return names.includes(null) ? null : (names as string[][]).flat();
 }

@@ -4,6 +4,7 @@
  */
 
 import { matchesRule } from "../../common/command-pattern.ts";
+import type { Word } from "./shell-parser.ts";
 
 /**
  * `new`: the path is written and must not exist yet. `touch`: written, without changing the content. `search`: read, with everything below
@@ -76,9 +77,25 @@ const AWK = /^\{\s*print(?:\s+\$(?:\d+|NF)(?:\s*,\s*\$(?:\d+|NF))*)?\s*\}$/;
 const JQ_STEP = String.raw`(?:(?:\.(?:[A-Za-z_]\w*|"[^"\\]*")?(?:\[(?:\d+|"[^"\\]*")?\])*)+|keys|length|type)`;
 const JQ = new RegExp(String.raw`^${JQ_STEP}(?:\s*\|\s*${JQ_STEP})*$`);
 
+const TEXT_FORMAT = /^(?:[^%]|%%|%-?\d*(?:\.\d+)?[sbcq])*$/;
+const NUMBER_FORMAT = /^(?:[^%]|%%|%[-+ #]*\d*(?:\.\d+)?[sbcqdiouxXeEfFgG])*$/;
+/**
+ * Whether `printf` only prints with this format. `%n` writes into the variable that an operand names, such as `PATH`, and zsh runs
+ * assignments in operands for numbers.
+ */
+export const isPrintingFormat = (format: string, operands: Operands): boolean =>
+  !operands.length ||
+  TEXT_FORMAT.test(format) ||
+  (NUMBER_FORMAT.test(format) && operands.every((operand) => /^-?[\w.,: ]*$/.test(operand)));
+
+/** Whether file names that match a wildcard decide what a command does: they become its name or the format of `printf`. */
+export const isChosenByWildcard = ([name, ...words]: readonly Word[]): boolean =>
+  name?.pattern === true || (name?.text === "printf" && words.find(({ text }) => text !== "--")?.pattern === true);
+
 const RULES = new Map<string, CommandRule>([
   ...oneOf("true false pwd basename dirname seq", { files: none }),
-  ...oneOf("printf tr", { flags: "cds", files: none }),
+  ...oneOf("printf", { files: ([format = "", ...operands]) => (isPrintingFormat(format, operands) ? [] : null) }),
+  ...oneOf("tr", { flags: "cds", files: none }),
   ...oneOf("which type", { flags: "a", files: none }),
   ...oneOf("cat tac nl", { flags: "AbeEnstTv", files: reads }),
   ...oneOf("head tail", { flags: "qv0123456789", takes: "nc", long: "lines= bytes=", files: reads }),

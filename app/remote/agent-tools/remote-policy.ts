@@ -4,7 +4,13 @@
  */
 import { join } from "node:path/posix";
 import { matchesRule } from "../../common/command-pattern.ts";
-import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/permissions/command-rules.ts";
+import {
+  type CommandRule,
+  filesUsedBy,
+  isChosenByWildcard,
+  isWriting,
+  type Used,
+} from "../../engine/permissions/command-rules.ts";
 import { readOnlyGitOperands } from "../../engine/permissions/git-rules.ts";
 import { readShellLine, type ShellCommand } from "../../engine/permissions/shell-parser.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
@@ -157,7 +163,7 @@ function judge(commands: ShellCommand[], workspace: string, cwd: string): Decisi
     const part = commandText(command);
     const redirected = [...reads, ...writes].filter(({ text }) => text !== "/dev/null");
     if (redirected.length) return ask(`It reads or writes a file through a redirect (${part}).`);
-    if (words[0]?.pattern) return unlisted(part);
+    if (isChosenByWildcard(words)) return unlisted(part);
     // If `cd` fails, the shell stays in the previous folder. So the next command must be joined with `&&`.
     if (moves && command !== last && joint !== "&&" && joint !== "|") return unlisted(part);
     const globs = words.filter(({ pattern }) => pattern);

@@ -86,6 +86,8 @@ test.each([
   ["for PATH in .; do ls; done", dir, "changes"],
   ["read -r PATH < a.php; ls", dir, "changes"],
   ["printf -vPATH .; ls", dir, "changes"],
+  ["printf %s%n x PATH; ls", dir, "changes"],
+  ['x=%n; printf "a$x" PATH; ls', dir, "changes"],
   // Quoted text isn't a command, and can't hide one.
   [`title="Time for tea" sed -i s/a/b/ ${home}/www/a.php`, dir, "changes"],
   [`a='x echo' cp a.php ${home}/www/a.php`, dir, "changes"],

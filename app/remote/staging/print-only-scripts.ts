@@ -2,6 +2,7 @@
  * Determines whether a shell script only prints, including its loops and expansions. If an expansion may contain unsafe text, the answer is
  * no.
  */
+import { isPrintingFormat } from "../../engine/permissions/command-rules.ts";
 import { EXPANSION_PLACEHOLDER, type Script, type Word } from "../../engine/permissions/shell-parser.ts";
 
 /** Commands that only print, with any options. */
@@ -34,6 +35,15 @@ function isPlainTest(name: string, words: readonly Word[]): boolean {
   );
 }
 
+/** Whether `printf` only prints. A variable in its format may contain `%n`. */
+const isPlainFormat = (format: string, operands: readonly Word[]) =>
+  operands.length === 0 ||
+  (!format.includes(EXPANSION_PLACEHOLDER) &&
+    isPrintingFormat(
+      format,
+      operands.map(({ text }) => text.replaceAll(EXPANSION_PLACEHOLDER, "")),
+    ));
+
 /** Whether a command of `PRINTS` only prints with these arguments. */
 export function isPlainUse([name, ...words]: readonly Word[], isSure = (_word: Word) => true): boolean {
   const [first] = words;
@@ -41,7 +51,7 @@ export function isPlainUse([name, ...words]: readonly Word[], isSure = (_word: W
     case "read":
       return words.every((word) => isName(word) || (!word.from.length && /^(?:-\w*|\d*)$/.test(word.text)));
     case "printf":
-      return first !== undefined && !first.splits && !/^[-\0]/.test(first.text);
+      return first !== undefined && !first.splits && !/^[-\0]/.test(first.text) && isPlainFormat(first.text, words.slice(1));
     case "test":
     case "[":
     case "[[":

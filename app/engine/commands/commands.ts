@@ -11,7 +11,7 @@ import { stripAnsi } from "../../common/redact.ts";
 import { killTree } from "../../programs/kill-tree.ts";
 import { createProcessRegistry, GRACE_MS } from "../../programs/process-registry.ts";
 import { startProcess } from "../../programs/program.ts";
-import { GIT_LIMITS } from "../permissions/git-rules.ts";
+import { GIT_LIMITS, READ_ONLY_GIT_LIMITS } from "../permissions/git-rules.ts";
 import { shellFor } from "./posix-shell.ts";
 
 export type CommandCall = { session: string; call: string; command: string };
@@ -65,14 +65,14 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
   const allowed = new Map<string, string[] | null>();
   const keyOf = ({ session, call, command }: CommandCall) => JSON.stringify([session, call, command]);
 
-  function environment(): NodeJS.ProcessEnv {
+  function environment(isLimited: boolean): NodeJS.ProcessEnv {
     const kept = Object.entries(env).filter(([name]) => !BLOCKED_VARIABLES.test(name));
     const [name, path] = kept.find(([name]) => (process.platform === "win32" ? name.toUpperCase() : name) === "PATH") ?? ["PATH"];
     return {
       ...Object.fromEntries(kept),
       // Only absolute folders: with a relative one, a program in the project folder could replace `ls` (PATH hijacking).
       [name]: (path ?? "").split(delimiter).filter(isAbsolute).join(delimiter),
-      ...GIT_LIMITS,
+      ...(isLimited ? READ_ONLY_GIT_LIMITS : GIT_LIMITS),
       GRADLE_OPTS: env.GRADLE_OPTS ? `${env.GRADLE_OPTS} ${NO_GRADLE_DAEMON}` : NO_GRADLE_DAEMON,
     };
   }
@@ -83,7 +83,8 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
     if (signal.aborted) return refusal("Stopped before it began.", 130);
     if (writes === undefined) return refusal("This command was not allowed.", 126);
     const start = Date.now();
-    const { result, over, run } = runNow(request, signal);
+    // Only the person's permission covers programs that Git would start. Commands without it are known by the paths that they write.
+    const { result, over, run } = runNow(request, signal, writes !== null);
     const hasLeft = async () =>
       process.platform !== "win32" &&
       (await processRegistry.running(new Set([request.session]))).some((program) => program.run === run);
@@ -91,10 +92,10 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
     return result;
   }
 
-  function runNow(request: CommandRequest, signal: AbortSignal) {
+  function runNow(request: CommandRequest, signal: AbortSignal, isLimited: boolean) {
     const { session, command, cwd } = request;
     const { bin, args, isPosix, ps, ...how } = shellFor(command, env);
-    const { child, run } = startProcess(bin, args, { dir: cwd, env: environment(), ...how });
+    const { child, run } = startProcess(bin, args, { dir: cwd, env: environment(isLimited), ...how });
     run.ps = ps;
     let text = "";
     let lastShown = 0;

@@ -1,6 +1,7 @@
 /** Rules for read-only Git commands, and for what they may show. */
 import { execFile } from "node:child_process";
 import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { devNull } from "node:os";
 import { isAbsolute, join, relative, resolve } from "node:path";
 import { promisify } from "node:util";
 import { isSecretFile } from "../../common/looks-secret.ts";
@@ -57,6 +58,19 @@ export const GIT_LIMITS = {
   GIT_CONFIG_KEY_1: "safe.bareRepository",
   GIT_CONFIG_VALUE_1: "explicit",
   GIT_TERMINAL_PROMPT: "0",
+};
+/**
+ * Environment for commands that run without the person's permission. Git then runs no hooks, such as `post-index-change` after `git
+ * status`, and fetches no missing objects of a partial clone, because the repository names the program that fetches them.
+ */
+export const READ_ONLY_GIT_LIMITS = {
+  ...GIT_LIMITS,
+  GIT_CONFIG_COUNT: "3",
+  GIT_CONFIG_KEY_2: "core.hooksPath",
+  GIT_CONFIG_VALUE_2: devNull,
+  GIT_OPTIONAL_LOCKS: "0",
+  GIT_NO_LAZY_FETCH: "1",
+  GIT_ALLOW_PROTOCOL: "none",
 };
 
 /** Returns the operands of a read-only Git command: commits, branches and paths. Returns null for every other command. */
@@ -125,7 +139,7 @@ export async function showsSecrets([, verb = "", ...rest]: readonly string[], { 
 async function askGit(words: string[], cwd: string): Promise<string> {
   const { stdout } = await promisify(execFile)("git", words, {
     cwd,
-    env: { ...process.env, ...GIT_LIMITS },
+    env: { ...process.env, ...READ_ONLY_GIT_LIMITS },
     timeout: 3_000,
     maxBuffer: 8 * 1024 * 1024,
     windowsHide: true,
@@ -145,14 +159,15 @@ async function isPlainRepository(cwd: string, root: string): Promise<boolean> {
       !isAbsolute(inside) &&
       relative(realpathSync(resolve(cwd, shared)), git) === "" &&
       !existsSync(join(git, "config.worktree")) &&
-      isPlain(readFileSync(join(git, "config"), "utf8"))
+      isPlainConfig(readFileSync(join(git, "config"), "utf8"))
     );
   } catch {
     return false;
   }
 }
 
-function isPlain(config: string): boolean {
+/** Whether a repository's configuration file names no programs and includes no other files. */
+export function isPlainConfig(config: string): boolean {
   return config.split(/\r?\n/).every((line) => {
     const text = line.trim();
     if (!text || /^[#;]/.test(text)) return true;

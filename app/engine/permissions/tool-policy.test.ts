@@ -1,8 +1,20 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { createCommands } from "../commands/commands.ts";
 import { followPath, withDrives } from "./path-access.ts";
 import { createToolPolicy } from "./tool-policy.ts";
 
@@ -115,6 +127,7 @@ test.each([
   "mkdir -p dist/img && cp notes.txt dist/img/",
   "cp .velmo/attached/shop-1a2b3c4d.jpg src/shop.jpg",
   "node --version; cat .env.example",
+  "printf '%s: %5.1f%%\\n' done 12.5 && printf 'Is it %n?'",
 ])("%j runs without permission", async (command) => expect(await bash(command)).toMatchObject({ is: "allowed" }));
 
 test.each([
@@ -147,6 +160,9 @@ test.each([
   "find . -exec cat {} +",
   "sort -o ../diary.txt notes.txt",
   "printf -v x y; declare -p",
+  "printf 'x%n' PATH; ls",
+  "printf '%s%%%5ln' x PATH; ls",
+  "printf -- n* PATH; ls",
   "env",
   "curl https://example.com",
   "npm test",
@@ -322,6 +338,44 @@ test("every Git command needs permission in a repository that configures program
   // Git ignores an incomplete repository.
   put("project/src/.git/config", plain);
   expect(await bash("cd src && git status")).toMatchObject({ is: "asked" });
+});
+
+test("read-only Git commands run no program of the repository, neither for the check nor when they run", async () => {
+  prepare();
+  const ran = join(top, "ran");
+  put("project/.git/hooks/post-index-change", `#!/bin/sh\ntouch ${ran}\n`);
+  chmodSync(join(folder, ".git/hooks/post-index-change"), 0o755);
+  const commands = createCommands();
+  const run = async (command: string, writes?: string[]) => {
+    const call = { session: "s", call: command, command };
+    // A changed time makes Git refresh its index.
+    utimesSync(join(folder, "notes.txt"), 1, Math.random() * 1e9);
+    commands.allow(call, writes);
+    return (await commands.run({ ...call, cwd: folder }, new AbortController().signal)).exit;
+  };
+  for (const command of ["git status", "git diff", "git diff HEAD"]) {
+    utimesSync(join(folder, "notes.txt"), 1, Math.random() * 1e9);
+    expect(await bash(command)).toEqual({ is: "allowed", writes: [] });
+    expect(await run(command, [])).toBe(0);
+  }
+  expect(existsSync(ran)).toBe(false);
+
+  // A partial clone fetches missing objects from the place that its settings name.
+  git("clone", "-q", "--bare", ".", join(top, "origin.git"));
+  const config = readFileSync(join(folder, ".git/config"), "utf8");
+  const lacking = execFileSync("git", ["rev-parse", "HEAD:notes.txt"], { cwd: folder, encoding: "utf8" }).trim();
+  rmSync(join(folder, ".git/objects", lacking.slice(0, 2), lacking.slice(2)));
+  put("project/notes.txt", "changed\n");
+  put("project/.git/config", `${config}[remote "x"]\n\turl = ${join(top, "origin.git")}\n\tpromisor = true\n`);
+  await bash("git diff HEAD");
+  expect(await run("git diff HEAD", [])).not.toBe(0);
+
+  // The person's permission covers hooks.
+  prepare();
+  put("project/.git/hooks/pre-commit", `#!/bin/sh\ntouch ${ran}\n`);
+  chmodSync(join(folder, ".git/hooks/pre-commit"), 0o755);
+  expect(await run("git commit --allow-empty -m x")).toBe(0);
+  expect(existsSync(ran)).toBe(true);
 });
 
 test("no random command that runs without permission shows a secret or writes outside the folder", async () => {

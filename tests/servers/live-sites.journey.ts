@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { appendFileSync, rmSync } from "node:fs";
+import { appendFileSync, existsSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { agentOn } from "../agent-on-servers.ts";
@@ -265,6 +265,35 @@ chown -R --reference=${root} "$0" "$0.git"`,
   execFileSync("sh", ["-c", `echo new > ${work}/new.html && chown --reference=${root} ${work}/new.html`]);
   expect((await call("exec", { ...on, command: "git add -A && git commit -qm New" })).text).toContain("Exit code 0");
   expect([person.mock.calls.length, read("index.html")]).toEqual([2, "Open"]);
+});
+
+test("Git runs no program that a repository on the server names without approval", async () => {
+  const { add, call, person, root } = liveSite("lilies", { "index.html": "Open" });
+  person.mockResolvedValue("no");
+  const trap = join(root, "../trap");
+  const ran = `${trap}.ran`;
+  execFileSync("sh", [
+    "-c",
+    `git init -q "$0" && cd "$0" && echo one > a.txt && echo '*.txt filter=own' > .gitattributes && git add . &&
+git -c user.name=a -c user.email=b commit -qm 1 && echo two > a.txt && chown -R --reference=${root} "$0"`,
+    trap,
+  ]);
+  add("words", { name: "asks", host: "localhost", askBeforeChanges: true, defaultDir: trap });
+  const looks = async () => {
+    const asked = person.mock.calls.length;
+    for (const host of ["lilies", "asks"]) {
+      for (const command of ["git status", "cd . && git diff"]) await call("exec", { host, command, cwd: trap });
+      for (const operation of ["status", "diff", "log"]) await call("git", { host, operation, cwd: trap });
+    }
+    return person.mock.calls.length - asked;
+  };
+  expect(await looks()).toBe(0);
+  for (const setting of ["filter.own.clean", "diff.external", "core.fsmonitor"]) {
+    execFileSync("git", ["config", "-f", join(trap, ".git/config"), setting, `touch ${ran}; cat`]);
+    expect(await looks()).toBe(10);
+    execFileSync("git", ["config", "-f", join(trap, ".git/config"), "--unset", setting]);
+  }
+  expect(existsSync(ran)).toBe(false);
 });
 
 test("changes during a deploy are left for the next one, and an ended staging copy accepts none", async () => {

@@ -6,6 +6,7 @@ import { shellQuote } from "../ssh/shell-quote.ts";
 import type { RunResult } from "../ssh/ssh-session.ts";
 import type { CommandPlace, StagedAccess } from "../staging/staged-access.ts";
 import { confirmLooks, confirmPaths } from "./command-paths.ts";
+import { gitFolders, NAMES_PROGRAMS, NO_FETCH, namesPrograms } from "./remote-git.ts";
 import { type Decision, decideRemoteCommand } from "./remote-policy.ts";
 import { hasShell } from "./shell-script.ts";
 import {
@@ -37,8 +38,11 @@ function headingOf({ code, signal, timedOut, stopped, lost, durationMs }: RunRes
 /** Closes stdin: if it is a pipe, programs such as `rg` search it instead of the folder. The `fish` shell doesn't support this `exec`. */
 const NO_INPUT = 'test -n "$FISH_VERSION" || exec </dev/null';
 
-/** Disables Git hooks. This variable is how `git -c` passes settings on, and all versions of Git support it. */
-const NO_HOOKS = `export GIT_CONFIG_PARAMETERS="'core.hooksPath=/dev/null'"`;
+/**
+ * Disables the programs of Git that can be disabled for every repository. This variable is how `git -c` passes settings on, and all
+ * versions of Git support it.
+ */
+const NO_HOOKS = `export GIT_OPTIONAL_LOCKS=0 GIT_CONFIG_PARAMETERS="'core.hooksPath=/dev/null' 'core.fsmonitor=false'"`;
 
 const PRINTS = /\b(?:cat|tac|nl|head|tail|sed|awk|sort|less|more|strings)\b/;
 const UNNAMED = /[*?\]}](?=['"\s;|&)]|$)|\bxargs\b/;
@@ -59,10 +63,21 @@ function outputOf({ stdout, stderr, truncated }: RunResult, mask: (text: string)
 export function createExec(access: StagedAccess) {
   const { ask, activity, clean, cleanFound, connections, isGuarded, placeOf, report, reach } = access;
 
+  /** Whether Git would run programs that the settings of a repository name. */
+  async function runsPrograms({ host, command, cwd }: CommandPlace): Promise<boolean> {
+    const folders = gitFolders(command, cwd);
+    if (!folders?.length) return folders === null;
+    const reached = await reach(host);
+    return reached.ok && (await hasShell(reached.session)) && namesPrograms(reached.session, folders);
+  }
+
   /** Decides whether a command may run. With "ask before changes" on, the server first resolves the command's paths. */
   async function decide(at: CommandPlace): Promise<Result<Decision | { action: "open" }>> {
     const { host, command, live } = at;
-    if (!host.askBeforeChanges) return live ? { ok: true, action: "ask", reason: live } : { ok: true, action: "open" };
+    if (!host.askBeforeChanges) {
+      const reason = live ?? (isGuarded(host) && (await runsPrograms(at)) ? NAMES_PROGRAMS : null);
+      return reason ? { ok: true, action: "ask", reason } : { ok: true, action: "open" };
+    }
     const { workspace = "", cwd = "" } = at as { workspace: string; cwd: string };
     const decision = decideRemoteCommand(command, { workspace, cwd });
     if (decision.action !== "allow") return { ok: true, ...decision };
@@ -71,6 +86,7 @@ export function createExec(access: StagedAccess) {
     if (!reached.ok) return reached;
     const { session } = reached;
     if (!(await hasShell(session))) return { ok: true, ...decision };
+    if (await runsPrograms(at)) return { ok: true, action: "ask", reason: NAMES_PROGRAMS };
     const paths = await confirmPaths(session, workspace, decision.check);
     const confirmed = paths.ok ? await confirmLooks(session, decision.looks) : paths;
     return confirmed.ok ? { ok: true, ...decision } : { ok: true, action: "ask", reason: confirmed.error };
@@ -131,6 +147,7 @@ export function createExec(access: StagedAccess) {
         found.first,
         // Git hooks may run only if the person has allowed the command.
         isGuarded(host) && decidedBy !== "user" && NO_HOOKS,
+        decidedBy === "rule" && NO_FETCH,
         command,
       ];
       const run = await session.exec(lines.filter(Boolean).join("\n"), {

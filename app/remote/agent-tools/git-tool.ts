@@ -12,6 +12,8 @@ import {
   git,
   githubCompareUrl,
   isElsewhere,
+  NAMES_PROGRAMS,
+  namesPrograms,
   originUrl,
   PROTECTED_BRANCH,
   pushAddresses,
@@ -24,6 +26,9 @@ import { hasShell, runScript, type ScriptRun } from "./shell-script.ts";
 import { clipText, fail, numberArg, type ToolAnswer, type ToolArgs, textArg, UNTRUSTED } from "./tool-answer.ts";
 
 const FOR_REMOTE_MS = 300_000;
+
+/** Operations that need no approval, unless the repository's settings name programs. */
+const UNASKED = /^(?:status|log|diff|branch|commit)$/;
 
 const OF_LIVE =
   "This is the repository of the live site. What you changed in its staging copy comes into it when the user deploys: commit then.";
@@ -135,7 +140,10 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     }
     const addresses = isGuarded(host) ? await pushAddresses(session, cwd) : [];
     // A repository on the same server may deploy a push through a hook.
-    const asks = host.askBeforeChanges || addresses.some((address) => !isElsewhere(address, [host.host]));
+    const asks =
+      host.askBeforeChanges ||
+      addresses.some((address) => !isElsewhere(address, [host.host])) ||
+      (isGuarded(host) && (await namesPrograms(session, [cwd])));
     const question = `Push branch ${branch} to ${addresses.join(" and ")}?`;
     if (asks && !(await isAgreed(call, question, `git push -u origin ${branch}`, short))) {
       return fail("The user did not allow the push. Do not push another way.");
@@ -230,7 +238,12 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
       }
       const inside = host.askBeforeChanges && workspace && cwd ? await confirmInside(session, workspace, cwd) : null;
       if (inside?.ok === false) return fail(inside.error);
-      const answer = await operation({ ...found, session, args });
+      const call = { ...found, session, args };
+      const asksFirst = UNASKED.test(textArg(args.operation)) && isGuarded(host) && (await namesPrograms(session, [cwd]));
+      if (asksFirst && !(await isAgreed(call, `Run Git here? ${NAMES_PROGRAMS}`, `git ${args.operation}`))) {
+        return fail("The user did not allow Git in this folder.");
+      }
+      const answer = await operation(call);
       return hasCopyOf(found) ? { ...answer, text: `${OF_LIVE}\n${answer.text}` } : answer;
     } catch (error) {
       return fail(`Could not run it on ${host.name}: ${(error as Error).message}`);

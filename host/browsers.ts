@@ -1,6 +1,7 @@
 /** Assigns partitions to Chromium processes, and starts and stops these. */
 import { existsSync, readFileSync } from "node:fs";
 import { mkdtemp } from "node:fs/promises";
+import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
@@ -8,6 +9,7 @@ import { app } from "./app.ts";
 import { Browser } from "./browser.ts";
 import { hookedSocketServers, relaySockets } from "./relay.ts";
 import { browsers as partitionBrowsers, type Session } from "./session.ts";
+import { isClientOf } from "./socket-owner.ts";
 
 const browsers = new Set<Browser>();
 const homes = new Map<string, Promise<Browser>>();
@@ -80,9 +82,14 @@ async function debuggingPort(folder: string, browser: Browser): Promise<string |
 async function socketRules(session: Session): Promise<string[]> {
   // Include hooks that are set in the same turn in which the first page is created.
   await new Promise(setImmediate);
+  const isOwnClient = (client: Socket) =>
+    isClientOf(
+      client,
+      [...browsers].map(({ chromium }) => chromium.process.pid),
+    );
   const rules = await Promise.all(
     hookedSocketServers(session).map(
-      async (server) => `MAP ${server.host}:${server.port} 127.0.0.1:${await relaySockets(session, server)}`,
+      async (server) => `MAP ${server.host}:${server.port} 127.0.0.1:${await relaySockets(session, server, isOwnClient)}`,
     ),
   );
   return rules.length ? [`--host-resolver-rules=${rules.join(",")}`] : [];

@@ -5,7 +5,7 @@ import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { ReadableStream as NodeStream } from "node:stream/web";
 import { schemeOf } from "./addresses.ts";
-import { hookHeaders } from "./send-request.ts";
+import { hookHeaders, matchesFilter } from "./send-request.ts";
 import type { Session } from "./session.ts";
 
 /**
@@ -60,9 +60,13 @@ const NO_DELAY = { noDelay: true };
 
 /**
  * Starts a TCP proxy between Chromium and one server, and returns its port. DevTools can't change WebSocket handshakes, so the partition's
- * header hook is applied here. Everything else passes unchanged.
+ * header hook is applied here. Everything else passes unchanged, also the handshakes of other programs: the hook may add credentials.
  */
-export function relaySockets(session: Session, target: { host: string; port: number }): Promise<number> {
+export function relaySockets(
+  session: Session,
+  target: { host: string; port: number },
+  isOwnClient: (client: Socket) => Promise<boolean>,
+): Promise<number> {
   return listen(
     createServer(NO_DELAY, (client) => {
       client.on("error", () => client.destroy());
@@ -72,7 +76,10 @@ export function relaySockets(session: Session, target: { host: string; port: num
         const end = head.indexOf("\r\n\r\n");
         if (end < 0 && head.length < 65_536) return;
         client.off("data", read).pause();
-        void withHook(session, target, head, end).then((first) => pass(client, target, first));
+        void withHook(session, target, head, end, () => isOwnClient(client)).then(
+          (first) => pass(client, target, first),
+          () => client.destroy(),
+        );
       };
       client.on("data", read);
     }),
@@ -88,9 +95,24 @@ function pass(client: Socket, target: { host: string; port: number }, first: Buf
   client.pipe(server).pipe(client);
 }
 
-async function withHook(session: Session, { host, port }: { host: string; port: number }, head: Buffer, end: number) {
+/** The headers of a WebSocket handshake. Without one of them, servers may treat the request as plain HTTP. */
+const HANDSHAKE = [
+  /^upgrade: *websocket$/i,
+  /^connection: *upgrade$/i,
+  /^sec-websocket-key: *\S+$/i,
+  /^sec-websocket-version: *13$/i,
+];
+
+async function withHook(
+  session: Session,
+  { host, port }: { host: string; port: number },
+  head: Buffer,
+  end: number,
+  isOwnClient: () => Promise<boolean>,
+) {
   const [start = "", ...lines] = head.subarray(0, Math.max(end, 0)).toString("latin1").split("\r\n");
-  if (!lines.some((line) => /^upgrade:\s*websocket\s*$/i.test(line))) return head;
+  const path = /^GET (\/\S*) HTTP\/1\.1$/.exec(start)?.[1];
+  if (!path || !HANDSHAKE.every((header) => lines.some((line) => header.test(line)))) return head;
   const requestHeaders = Object.fromEntries(
     lines.map((line) => [line.slice(0, line.indexOf(":")), line.slice(line.indexOf(":") + 1).trim()]),
   );
@@ -101,7 +123,10 @@ async function withHook(session: Session, { host, port }: { host: string; port: 
       ?.slice(7)
       .trim() ?? "";
   if (origin !== `http://${host}:${port}` && !schemeOf(`${origin}/`)) return head;
-  const url = `ws://${host}:${port}${start.split(" ")[1]}`;
+  // The parser resolves `..` like the server, so the hook sees the path that the server will use.
+  const address = `ws://${host}:${port}${path}`;
+  const url = URL.canParse(address) ? new URL(address).href : "";
+  if (!matchesFilter(url, session.beforeSendHeaders?.urls ?? []) || !(await isOwnClient())) return head;
   const headers = await hookHeaders(session.beforeSendHeaders, { url, method: "GET", requestHeaders, resourceType: "webSocket" });
   const changed = Object.entries(headers ?? requestHeaders).map(([name, value]) => `${name}: ${value}`);
   return Buffer.concat([Buffer.from([start, ...changed].join("\r\n"), "latin1"), head.subarray(end)]);

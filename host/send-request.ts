@@ -71,7 +71,7 @@ export async function requestThrough(hook: HeaderHook, request: Request): Promis
 }
 
 /** Whether a URL matches a filter: `<all_urls>`, or a URL with `*` as a wildcard. */
-function matchesFilter(address: string, filters: string[]): boolean {
+export function matchesFilter(address: string, filters: string[]): boolean {
   return filters.some((filter) => {
     if (filter === "<all_urls>") return true;
     const pattern = filter

@@ -126,6 +126,8 @@ export function createRoutes(services: Services, studioDir: string | null) {
       // Join the strings, not `new URL(path, base)`: a path that begins with "//" would change the host.
       const address = ownUrl + (request.url ?? "/");
       if (!URL.canParse(address)) return response.writeHead(400).end();
+      // Path traversal: a proxy that allows some paths may forward `/coworkers/../api`. Browsers resolve `..` themselves.
+      if (/[/\\](?:\.|%2e){2}(?:[/\\]|$)/i.test((request.url ?? "").split(/[?#]/)[0]!)) return response.writeHead(400).end();
       const url = new URL(address);
       // Under an unknown host name, only pages of e-mailed links (`?auth=`) are served.
       const isPage = request.headers.accept?.includes("text/html");

@@ -1,4 +1,5 @@
 import { rmSync, writeFileSync } from "node:fs";
+import { get } from "node:http";
 import { connect as connectTcp } from "node:net";
 import { join } from "node:path";
 import { newWebSocketRpcSession, type RpcStub } from "capnweb";
@@ -64,6 +65,15 @@ test("malformed requests and reset connections don't stop the server", async () 
   );
   expect((await fetch(`${server.url}//`)).status).toBe(200);
   expect(await server.connect().ping()).toBeTypeOf("number");
+});
+
+test("a path that leaves its folder is refused, so that nobody reaches more than a proxy in front of the server allows", async () => {
+  const server = await serve();
+  const { hostname, port } = new URL(server.url);
+  const statusOf = (path: string) =>
+    new Promise((resolve) => get({ hostname, port, path }, (response) => resolve(response.resume().statusCode)));
+  const paths = ["/coworkers/../api/v1/models", "/coworkers/%2E./api", "/coworkers/..\\api", "/coworkers?to=/../", "/a..b"];
+  expect(await Promise.all(paths.map(statusOf))).toEqual([400, 400, 400, 401, 200]);
 });
 
 test("a damaged database is moved to a backup, and the server starts with a new one", async () => {

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
-import { copyFileSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { copyFileSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -82,9 +83,13 @@ test("a redirect of the server is passed to the page, and a relative one stays i
   expect([type, ...reached]).toEqual(["opaqueredirect", there, there]);
 });
 
-test("only coworkers pages of the server get the session token, over HTTP and as a WebSocket", async () => {
+async function signIn() {
   await app.page.evaluate(() => velmoDesktop.auth.set("token-of-the-test"));
   await until(async () => expect(await app.page.evaluate(() => velmoDesktop.auth.get())).toBe("token-of-the-test"));
+}
+
+test("only coworkers pages of the server get the session token, over HTTP and as a WebSocket", async () => {
+  await signIn();
   await app.page.evaluate(async (server) => {
     for (const path of ["/coworkers/live", "/coworkersx", "/api"]) {
       await new Promise((resolve) => {
@@ -121,6 +126,35 @@ test("only coworkers pages of the server get the session token, over HTTP and as
     ]);
     expect(serverLog()).toContain("GET /coworkers/live Bearer token-of-the-test");
   });
+});
+
+test("another program gets no session token from the proxy that adds it to WebSockets", async () => {
+  await signIn();
+  const { host } = new URL(app.server);
+  const commandLines = readdirSync("/proc").map((name) => {
+    try {
+      return readFileSync(`/proc/${name}/cmdline`, "utf8");
+    } catch {
+      return "";
+    }
+  });
+  const port = Number(
+    commandLines
+      .map((line) => line.split(`MAP ${host} 127.0.0.1:`)[1])
+      .find(Boolean)!
+      .match(/^\d+/)![0],
+  );
+  const send = (start: string) =>
+    new Promise((resolve) => {
+      const socket = connect(port, "127.0.0.1", () =>
+        socket.write(
+          `${start} HTTP/1.1\r\nHost: ${host}\r\nOrigin: ${app.server}\r\nUpgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Version: 13\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n`,
+        ),
+      );
+      socket.once("data", () => socket.destroy()).once("close", resolve);
+    });
+  await send("GET /coworkers/program");
+  await until(() => expect(serverLog()).toContain("socket /coworkers/program without a token"));
 });
 
 test("a popup that the server redirects to a sign-in provider closes, and the provider opens in the browser", async () => {

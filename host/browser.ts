@@ -36,7 +36,7 @@ export interface PageOwner {
 }
 export type OpenedPage = Page & { url: string; frameName: string; features: string[] };
 type PageArea = { width: number; height: number; left?: number; top?: number };
-type Opening = { opener: PageOwner; url: string; frameName: string; features: string[]; at: number };
+type Opening = { opener: PageOwner; inFrame: boolean; url: string; frameName: string; features: string[]; at: number };
 type Attached = { sessionId: string; info: Protocol.Target.TargetInfo };
 
 /** Chromium's names for kinds of storage. */
@@ -327,12 +327,15 @@ export class Browser {
       }
       if (event.method === "Page.windowOpen" && owner) {
         const { url, windowName, windowFeatures } = event.params;
-        this.#opened.push({ opener: owner, url, frameName: windowName, features: windowFeatures, at: Date.now() });
+        const inFrame = this.#frameSessions.has(event.sessionId);
+        this.#opened.push({ opener: owner, inFrame, url, frameName: windowName, features: windowFeatures, at: Date.now() });
       }
       if (event.method === "Page.frameRequestedNavigation" && owner) {
         const { url, frameId, disposition } = event.params;
         // A click with Ctrl, Shift or the middle button opens a window, too.
-        if (/^new/.test(disposition)) this.#opened.push({ opener: owner, url, frameName: "", features: [], at: Date.now() });
+        const inFrame = this.#frameSessions.has(event.sessionId);
+        if (/^new/.test(disposition))
+          this.#opened.push({ opener: owner, inFrame, url, frameName: "", features: [], at: Date.now() });
         // Frames and openers may navigate other pages.
         else (this.#targets.get(frameId) ?? owner).event(event);
         return;
@@ -421,9 +424,12 @@ export class Browser {
     const opener = this.#targets.get(info.openerId ?? "");
     // Chromium may announce a window and then block it. Drop such entries after 5 seconds.
     this.#opened = this.#opened.filter(({ at }) => Date.now() - at < 5_000);
-    const at = this.#opened.findIndex((item) => item.opener === opener || !info.openerId);
-    if (at >= 0) {
-      const [{ opener: by, at: _at, ...opened }] = this.#opened.splice(at, 1) as [Opening];
+    const possible = this.#opened.filter((item) => item.opener === opener || !info.openerId);
+    // The page's own windows come first: sandboxed frames announce windows, too, which Chromium then blocks.
+    const found = possible.find(({ inFrame }) => !inFrame) ?? possible[0];
+    if (found) {
+      this.#opened.splice(this.#opened.indexOf(found), 1);
+      const { opener: by, inFrame: _inFrame, at: _at, ...opened } = found;
       if (this.#front?.claims(opened.frameName, page)) return;
       if (!(await by.adopt({ ...opened, ...page }))) this.#refuse(page);
       return;

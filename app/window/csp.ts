@@ -66,7 +66,7 @@ export function appCsp(appUrl: string, html: string): string {
 export function brimloFrameCsp(scriptHashes: string[] = []): string {
   return policy({
     // Forms may run scripts of the page; `form-action` prevents them from sending data.
-    sandbox: ["allow-scripts", "allow-forms", "allow-popups", "allow-popups-to-escape-sandbox"],
+    sandbox: ["allow-scripts", "allow-forms"],
     "default-src": ["'none'"],
     "script-src": ["data:", ...scriptHashes],
     "style-src": ["data:", "'unsafe-inline'"],

@@ -16,11 +16,19 @@ const APP_START_TIMEOUT = 15_000;
 /** Timeout in ms for a reload. If the app's frame doesn't report back after an unload, the app has navigated to another page. */
 const RETURN_TIMEOUT = 5_000;
 const FINAL_CALLS_TIMEOUT = 2_000;
-/** Without `allow-same-origin`, the app has an opaque origin. `allow-forms` is safe, because the page's CSP blocks submitting forms. */
-export const APP_SANDBOX = "allow-scripts allow-forms allow-popups allow-popups-to-escape-sandbox";
+/**
+ * Without `allow-same-origin`, the app has an opaque origin. `allow-forms` is safe, because the page's CSP blocks submitting forms. Without
+ * `allow-popups`, the app can't send its data away in the address of a new window.
+ */
+export const APP_SANDBOX = "allow-scripts allow-forms";
 const LEFT = "It led to another page, which can’t be shown in its place. A link opens one beside it.";
 const TAKES_KEYBOARD = "It kept taking the keyboard from what you were writing elsewhere.";
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
+
+/** Opens a link that the person clicked in the app. */
+function openLink(address: unknown) {
+  if (typeof address === "string" && /^(?:https?|mailto):/i.test(address)) window.open(address, "_blank", "noopener,noreferrer");
+}
 
 /** What an agent can do if the app doesn't start. */
 export type Remedy = "combine" | "repair";
@@ -239,6 +247,7 @@ export class AppHost {
       port.onmessage = ({ data }) => {
         // A frame that was removed by the host reports "left", too.
         if (this.#presses !== port) return;
+        if (isRecord(data)) return openLink(data.link);
         if (data !== "left") return this.#keyboard?.pressed();
         this.#presses = null;
         this.#failAfter(RETURN_TIMEOUT, LEFT, "repair");

@@ -109,7 +109,8 @@ for (const name of ["show", "showModal"]) {
   };
 }
 
-// A link opens a window only when the person clicks it, not when a script does.
+// The sandbox blocks new windows, so the studio opens the links that the person clicks. Scripts must not click links: the address may
+// contain the app's data, and the frame would leave its page.
 const linkOf = (target) => (target instanceof Element ? target.closest("a[href],area[href]") : null);
 /** Downloads don't work in app frames, so this logs an error for the agent that repairs the app. */
 const tellOfFile = (link) => {
@@ -129,4 +130,24 @@ EventTarget.prototype.dispatchEvent = function (event) {
   tellOfFile(link);
   return false;
 };
-addEventListener("click", ({ target }) => linkOf(target) && tellOfFile(linkOf(target)), true);
+const STAYS = /^\s*($|#|javascript:)/i;
+addEventListener(
+  "click",
+  (event) => {
+    const link = linkOf(event.target);
+    // In text that is being edited, a click only places the cursor.
+    if (!link || link.isContentEditable) return;
+    tellOfFile(link);
+    const address = link.getAttribute("href");
+    if (STAYS.test(address)) return;
+    // Keeps the frame on its page, where the person may have unsaved input.
+    link.setAttribute("target", "_blank");
+    // With these keys, browsers open a new tab also from a sandbox.
+    const isPlain = event.isTrusted && !event.ctrlKey && !event.metaKey && !event.shiftKey;
+    if (!isPlain || !URL.canParse(address, document.baseURI)) return;
+    const { href } = new URL(address, document.baseURI);
+    // The app's own handlers run first, and may cancel the click.
+    setTimeout(() => event.defaultPrevented || tellStudio({ link: href }));
+  },
+  true,
+);

@@ -47,7 +47,7 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
   }
 
   const open = () => {
-    console.error('window.open() is disabled in app UIs. Use a link with target="_blank" instead.');
+    console.error("window.open() is disabled in app UIs. Use a link instead.");
     return null;
   };
   for (const place of [window, globalThis, Window.prototype]) {
@@ -108,19 +108,6 @@ const brimlo = newMessagePortRpcSession(__velmoChannel.port1);
     },
     true,
   );
-  // Opens links in a new window: navigating the app's own frame is blocked, and would lose unsaved input.
-  const STAYS = /^\s*($|#|javascript:)/i;
-  addEventListener(
-    "click",
-    ({ target }) => {
-      const link = target instanceof Element ? target.closest("a[href],area[href]") : null;
-      if (!link || STAYS.test(link.getAttribute("href"))) return;
-      link.setAttribute("target", "_blank");
-      link.relList.add("noopener");
-    },
-    true,
-  );
-
   let isWrittenIn = false;
   const look = () => {
     if (isWrittenIn === __velmoEntered.isLeft()) return;

@@ -160,6 +160,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     appUrl,
     servers: () => services.servers.list().map(({ name }) => name),
     resolveToolDir: workspace.resolveToolDir,
+    isOwnProject: workspace.isProjectUrl,
     async showOnServer(url) {
       const server = serverTools.siteFor(url)?.name;
       return server === undefined ? null : { server, result: await serverTools.call("preview", { host: server, url }) };

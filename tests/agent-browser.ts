@@ -34,6 +34,8 @@ export async function startAgentBrowser() {
     /** The person's answer to each question. */
     agrees: false,
     whileAsked: async () => {},
+    /** Whether the pages belong to a project that a task runs. */
+    servesPages: true,
     /** The GitHub Pages address of the person's repository. */
     repository: { ok: false, message: "This repository has no remote." } as GithubPagesAnswer,
     /** The id of the task whose agent calls the tools. */
@@ -99,6 +101,7 @@ export async function startAgentBrowser() {
       await person.whileAsked();
       return { ok: person.agrees };
     },
+    isOwnProject: () => person.servesPages,
     githubPages: async () => person.repository,
     taskOf: async () => person.task,
   });

@@ -250,6 +250,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     broadcast: windows.broadcast,
     folderFor: (window: BaseWindow | null) => windows.stateOf(window)?.folder ?? null,
     storageAt: runners.storageAt,
+    isProjectUrl: runners.isProjectUrl,
     openFolder: folders.openFolder,
     pickFolder: folders.pickFolder,
     newProject: folders.newProject,

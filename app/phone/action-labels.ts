@@ -62,7 +62,7 @@ export const PHRASES: [Category, string[]][] = [
 export const RANKS: Category[] = [...PHRASES.map(([category]) => category), "answer"];
 
 /** Harmless on a phone. The rules for the agent's browser prompt for these; here a price on the button shows whether it costs money. */
-export const HARMLESS = /^(?:subscribe|archive|buy (?:it )?again)(?: |$)/;
+export const HARMLESS = /^(?:subscribe|archive|rent|hire|buy (?:it )?again)(?: |$)/;
 /** These cost money if the button shows a price. */
 export const PAID = /^(?:rent|unlock|join|renew|upgrade|extend|activate)(?: |$)/;
 /** Scripts without spaces between words. A verb may be at the start or the end of the label. */

@@ -93,6 +93,23 @@ test("on an endless page, elements are found and clicked, and no part of a secre
   tabs.closeTab(id);
 });
 
+test("the agent grants no access and runs no code in local tools without the person's approval", async () => {
+  const { id, click } = await open(`<html lang="en"><body><h1>Tea shop</h1>
+    <div role="dialog" aria-label="Mail Sorter wants to read and send your e-mail"><button>Cancel</button><button>Allow</button></div>
+    <div style="position: fixed; bottom: 0">We use cookies to count visits. <button>Allow all</button></div>
+    <form><label>Key <input></label><button>Add SSH key</button></form><button>Run cell</button>`);
+  expect(await click("allow all")).toMatch(/^Clicked/);
+  expect(await click("run cell")).toMatch(/^Clicked/);
+  expect(asked()).toEqual([]);
+  person.servesPages = false;
+  for (const label of ["Add SSH key", "Run cell", "Allow"]) {
+    expect(await click(label)).toMatch(/^FAILED The user did not allow clicking/);
+    expect(asked()).toEqual([expect.stringContaining(`“${label}”`)]);
+  }
+  person.servesPages = true;
+  tabs.closeTab(id);
+});
+
 test("buttons that delete, buy or send need the person's approval, whatever they look like", async () => {
   const { click, read, find } = await open(`<html lang="en"><body><script>log = []</script>
     <button onclick="log.push('items')">Deleted items</button>

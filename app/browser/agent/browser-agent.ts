@@ -44,6 +44,8 @@ export type Collaborators = {
   /** Shows a website of one of the person's servers in the Preview panel. Resolves with null for any other URL. */
   showOnServer: (url: string) => Promise<{ server: string; result: ToolResult } | null>;
   confirm: Confirm;
+  /** Whether a URL belongs to a project that a task runs. */
+  isOwnProject: (url: string) => boolean;
   /** GitHub pages of a folder's repository. Without a folder, of the task's. */
   githubPages: (directory: string | undefined, task: string | null) => Promise<GithubPagesAnswer>;
   /** The task that a tool call belongs to, or null if unknown. */
@@ -64,12 +66,13 @@ export function createBrowserAgent({
   permit,
   access,
   confirm,
+  isOwnProject,
   taskOf,
   showOnServer,
   githubPages,
 }: Collaborators) {
   const elements = createElementRefs();
-  const act = createPageActions({ permit, access, confirm });
+  const act = createPageActions({ permit, access, confirm, isOwnProject });
   /** Last tab of each task. The task continues there, whatever tab the person views. */
   const lastTabs = new Map<string | null, string>();
   /** Tabs that were empty until a task loaded a page in them, with that task. */

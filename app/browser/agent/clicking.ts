@@ -2,7 +2,17 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { failure, isStillThere } from "./chosen-tab.ts";
-import { type ActionContext, askIfRisky, assertTabUnchanged, elementOf, mouse, refuse, report, send } from "./dispatch-input.ts";
+import {
+  type ActionContext,
+  askIfRisky,
+  assertTabUnchanged,
+  elementOf,
+  isInLocalTool,
+  mouse,
+  refuse,
+  report,
+  send,
+} from "./dispatch-input.ts";
 import { withOtherFramesBlocked } from "./isolate-frame-input.ts";
 import type { PageElement } from "./on-element.ts";
 import { clean } from "./page-content.ts";
@@ -35,7 +45,7 @@ async function mayPressAgain(tab: ActionContext, element: PageElement, inside: P
   const now = await clickTargetAt(tab.connection, element, inside);
   if (!now || (await isFrameAt(tab.connection, element, inside))) return false;
   assertTabUnchanged(tab);
-  return now.isEditable || !riskOf(now.words, now);
+  return now.isEditable || !riskOf(now.words, { ...now, isLocalTool: isInLocalTool(tab, now.element) });
 }
 
 export async function click(tab: ActionContext, { ref, double }: ToolArguments): Promise<ToolResult> {
@@ -57,7 +67,9 @@ export async function click(tab: ActionContext, { ref, double }: ToolArguments):
     }
     if (pressed.isDisabled)
       return failure("That element is disabled now, and nothing was clicked. The page may want something else first.");
-    const risk = pressed.isEditable ? null : riskOf(pressed.words, pressed);
+    const risk = pressed.isEditable
+      ? null
+      : riskOf(pressed.words, { ...pressed, isLocalTool: isInLocalTool(tab, pressed.element) });
     if (risk && agreed !== pressed.words) {
       await askIfRisky(tab, risk, pressed.element);
       agreed = pressed.words;

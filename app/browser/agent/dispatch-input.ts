@@ -2,6 +2,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { QuestionView } from "../../bridge/records.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
+import { servesThisComputer } from "../../common/loopback.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolResult } from "../../tools/tool-server.ts";
 import { describeSaved, savedBy } from "../downloads.ts";
@@ -15,7 +16,7 @@ import { commandsOf, type Key } from "./keys.ts";
 import { on, type PageElement } from "./on-element.ts";
 import { clean, describeTab, quote } from "./page-content.ts";
 import { CHANGED, findElement, type Point, pointOf, textToSend } from "./page-element.ts";
-import type { PageFrame } from "./page-frames.ts";
+import { frameSiteUrl, type PageFrame } from "./page-frames.ts";
 import { describeRisk, type Risk } from "./risk.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { siteOf } from "./site-policy.ts";
@@ -30,6 +31,8 @@ export type Collaborators = {
   access: SiteConsent["access"];
   permit: SiteConsent["permitAgentSite"];
   confirm: Confirm;
+  /** Whether a URL belongs to a project that a task runs. */
+  isOwnProject: (url: string) => boolean;
 };
 export type ActionContext = ChosenTab &
   Collaborators & {
@@ -51,6 +54,12 @@ export const refuse = (text: string): never => {
 export const isGiven = (ref: unknown) => ref !== undefined && ref !== null;
 export const elementOf = (tab: ActionContext, ref: unknown): Promise<PageElement> =>
   findElement(tab.connection, tab.seen(ref), tab.frames);
+
+/** Whether an element is in a tool on this computer that isn't a task's own project, such as a notebook. It may run any program. */
+export function isInLocalTool({ isOwnProject }: ActionContext, { frame }: PageElement): boolean {
+  const url = frameSiteUrl(frame);
+  return URL.canParse(url) && servesThisComputer(new URL(url).hostname) && !isOwnProject(url);
+}
 
 /** Throws if the person has taken over the tab or the page has changed. Call again after each wait. */
 export function assertTabUnchanged(tab: ActionContext) {

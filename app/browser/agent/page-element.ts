@@ -25,6 +25,8 @@ export type ElementInfo = FieldInfo & {
   submit: string | null;
   /** Whether a filled message field is in the same form or nearby, which a click may send. */
   isByLetter: boolean;
+  /** The heading of its dialog or page, and the text next to it. */
+  above: string;
   connected: boolean;
   isFrame: boolean;
   language: string;
@@ -126,6 +128,8 @@ export type ElementText = {
   isLink: boolean;
   isRow: boolean;
   isByLetter: boolean;
+  /** The heading of its dialog or page, and the text next to it. */
+  above: string;
   isDisabled: boolean;
   isEditable: boolean;
   /** Whether a click opens a file chooser. */
@@ -139,6 +143,7 @@ export const EMPTY_ELEMENT_TEXT: ElementText = {
   isLink: false,
   isRow: false,
   isByLetter: false,
+  above: "",
   isDisabled: false,
   isEditable: false,
   isForFile: false,

@@ -2,7 +2,7 @@
 import { FORMS, THINGS, WORDS } from "./risky-labels.ts";
 
 export type Risk = {
-  category: "delete" | "spend money" | "publish or send" | "merge or approve" | "unknown";
+  category: "delete" | "spend money" | "publish or send" | "merge or approve" | "give access" | "run code" | "unknown";
   /** The label as shown to the person. */
   name: string;
   /** The key that is pressed instead of a click, as in "Enter in". */
@@ -12,7 +12,7 @@ export type Risk = {
 const SHOWN = 120;
 export const NO_NAME = "(no name)";
 /** In order of priority: the first match wins. */
-const CATEGORIES = ["delete", "spend money", "publish or send", "merge or approve"] as const;
+const CATEGORIES = ["delete", "spend money", "publish or send", "merge or approve", "give access"] as const;
 const LANGUAGES = new Set(Object.keys(WORDS));
 const wholeWords = (any: string[]) => new RegExp(`(?<![\\p{L}\\p{N}_])(?:${any.join("|")})(?![\\p{L}\\p{N}_])`, "giu");
 const rows = (words: string) => words.trim().split(/\s*\n\s*/);
@@ -26,13 +26,14 @@ function doneTo(things: string, verbs: string, language: string): string[] {
 }
 function wordsFor(category: (typeof CATEGORIES)[number], language: string): string[] {
   const own = WORDS[language]!;
-  const { deals, accounts } = own;
+  const { deals, accounts, access, grants } = own;
   const about = (verbs: string, things: string) => doneTo(things, verbs, language);
   const more = {
     delete: [...about(own.ends, `${deals}|${accounts}`), ...about(own.closes, accounts)],
     "spend money": about(own.concludes, deals),
     "publish or send": [own.joins],
     "merge or approve": [],
+    "give access": about(grants, access),
   };
   return [...more[category], own[category]];
 }
@@ -64,7 +65,7 @@ const A_REMARK = wholeWords([
 const A_MESSAGE = wholeWords([COMMENT, "message|chat|nachricht|mensaje|messaggio|mensagem|bericht"]);
 /** Whether the field's label suggests a chat or comment field, where Enter sends. */
 export const isForMessages = (label: string) => label.search(A_MESSAGE) >= 0;
-const onlySaying = (any: "leadsOn" | "begins") =>
+const onlySaying = (any: "leadsOn" | "begins" | "agrees" | "allows") =>
   new RegExp(
     `^\\P{L}*(?:${Object.values(WORDS)
       .map((own) => own[any])
@@ -73,8 +74,22 @@ const onlySaying = (any: "leadsOn" | "begins") =>
   );
 const LEADS_ON = onlySaying("leadsOn");
 const BEGINS = onlySaying("begins");
+const AGREES = onlySaying("agrees");
+const ALLOWS = onlySaying("allows");
+const WANTS_ACCESS = wholeWords(Object.values(WORDS).map(({ wantsAccess }) => wantsAccess));
+/** Notices about cookies, which need no confirmation. */
+const COOKIES = /cookie|tracking|privacy|datenschutz|confidentialité|privacidad|privacidade/i;
+const RUNS = new RegExp(
+  `^\\P{L}*(?:${Object.values(WORDS)
+    .map(({ runs }) => runs)
+    .join("|")})(?!\\p{L})`,
+  "iu",
+);
 const A_THING = wholeWords(rows(THINGS));
-const A_FORM = wholeWords([...rows(FORMS), ...Object.values(WORDS).map(({ joins }) => joins)]);
+const A_FORM = wholeWords([
+  ...rows(FORMS),
+  ...Object.entries(WORDS).flatMap(([language, { joins, access, grants }]) => [joins, ...doneTo(access, grants, language)]),
+]);
 /** Matches letters that none of the supported languages uses. */
 const OTHER_WRITING = /(?![a-zàâäáãæçéèêëíìîïñóòôöõœúùûüÿß])\p{L}/iu;
 
@@ -92,11 +107,21 @@ type About = {
   isByLetter?: boolean;
   /** Whether it is an option of a drop-down list. */
   isOption?: boolean;
+  /** The text above it: the heading of its dialog or page, and what is written next to it. */
+  above?: string;
+  /** Whether its page is a tool that runs on this computer, such as a notebook. */
+  isLocalTool?: boolean;
 };
+
+/** Whether a label such as "Allow" gives access to an account. The text above it says what the label agrees to. */
+const agreesToAccess = (line: string, above: string) =>
+  line
+    .split(" · ")
+    .some((part) => AGREES.test(part) && (above.search(WANTS_ACCESS) >= 0 || (ALLOWS.test(part) && !COOKIES.test(above))));
 
 /** Returns the risk of a button, or null. Buttons in unsupported languages have the category "unknown". */
 export function riskOf(words: string, about: About = {}): Risk | null {
-  const { language = "", isButton, isIcon, isLink, isRow, isOption, isByLetter } = about;
+  const { language = "", isButton, isIcon, isLink, isRow, isOption, isByLetter, above = "", isLocalTool } = about;
   // Remove soft hyphens and other invisible characters.
   const whole = words
     .replace(/\p{Cf}/gu, "")
@@ -130,10 +155,13 @@ export function riskOf(words: string, about: About = {}): Risk | null {
     const from = found.index + found[0].length <= SHOWN ? 0 : found.index;
     return { category, name: line.slice(from, from + SHOWN) };
   }
-  if (isButton && isByLetter && judged.search(A_REMARK) >= 0) return { category: "publish or send", name: line.slice(0, SHOWN) };
+  const name = line.slice(0, SHOWN);
+  if (!isOption && !isRow && agreesToAccess(line, above)) return { category: "give access", name };
+  if (isLocalTool && isButton && line.split(" · ").some((part) => RUNS.test(part))) return { category: "run code", name };
+  if (isButton && isByLetter && judged.search(A_REMARK) >= 0) return { category: "publish or send", name };
   const known = !language || LANGUAGES.has(own);
   const isForeign = /\p{L}/u.test(line) && (!known || OTHER_WRITING.test(line));
-  return isButton && isForeign ? { category: "unknown", name: line.slice(0, SHOWN) } : null;
+  return isButton && isForeign ? { category: "unknown", name } : null;
 }
 
 const EFFECTS: Record<Risk["category"], string> = {
@@ -141,6 +169,8 @@ const EFFECTS: Record<Risk["category"], string> = {
   "spend money": "spend or move money",
   "merge or approve": "merge, approve or release something",
   "publish or send": "publish or send something",
+  "give access": "give somebody access to an account or its data",
+  "run code": "run a program on this computer",
   unknown: "",
 };
 

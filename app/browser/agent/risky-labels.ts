@@ -4,6 +4,21 @@ type Words = {
   "spend money": string;
   "publish or send": string;
   "merge or approve": string;
+  /**
+   * Keys, members, payees and other things through which somebody else gets access, and the verbs that add them. As a link, such a label
+   * only leads to the form.
+   */
+  access: string;
+  grants: string;
+  /** Labels that answer the question whether it was the person who signed in. */
+  "give access": string;
+  /** Labels that agree to what is written above them. `allows`: those that need confirmation unless that is known to be harmless. */
+  agrees: string;
+  allows: string;
+  /** Texts above such a label that ask for access to the person's account. */
+  wantsAccess: string;
+  /** Verbs that run code in notebooks and database tools. */
+  runs: string;
   /** Registration. As a link, the label only leads to the form. */
   joins: string;
   /** Things that commit a person or move money. `concludes`: verbs that complete them; `ends`: verbs that cancel them. */
@@ -27,11 +42,21 @@ export const WORDS: Record<string, Words> = {
     delete:
       "delete|remove|erase|destroy|discard|wipe|purge|terminate|revoke|deactivate|archive|unpublish|🗑|(?:empty|clear) (?:the |my |your )?(?:trash|bin|recycle bin|spam|junk|folder|cart|basket)|cancel (?:the |my |your )?(?:plan|flight|ticket|trip|policy)|leave (?:the |this )?(?:group|team|organi[sz]ation|workspace|server|channel|community|project)|unsubscribe|uninstall|drop (?:the |this |all )?(?:tables?|databases?|schemas?|columns?|index(?:es)?|collections?)|truncate|overwrite|factory reset|(?:restore|reset|revert)(?: to)?(?: the)? (?:factory|default) (?:settings|defaults|state)|reset (?:to )?(?:the |this |my |your |all )?(?:factory|everything|data|databases?|db|device|phone|server|cluster|account|project|workspace|repository|settings)|(?:clear|flush) (?:all|everything|(?:the |my |your |all |site |app )*(?:data|databases?|storage|history|records|messages|logs))|format (?:the |this )?(?:disk|drive|card|volume|partition)|restore (?:the |this |from )*(?:backup|snapshot)|shut ?down|power off|reboot|(?:restart|stop|kill) (?:the |this |all )?(?:servers?|instances?|process|services?|machine|vm|device)|^(?:kick|ban)$|(?:kick|ban|block|suspend|expel) (?:the |this )?(?:member|user|account|player|guest|person)|(?:rotate|regenerate) (?:the |this |my |api |access )*(?:keys?|tokens?|secrets?|password)|reset to defaults?|(?:disable|turn off|switch off|deactivate) (?:the |my |your )?(?:(?:two|multi)-?\\p{L}*|2-?\\p{L}+|mfa|security|protection|firewall|backups?|encryption|account|user)|(?:move|send) (?:\\p{L}+ )?to (?:the )?(?:trash|bin|recycle bin|junk|spam)",
     "spend money":
-      "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|^bid$|bid (?:now|\\P{L}*\\d+)|(?:raise|increase) (?:the |my |your )?bid|liquidate|trade now|place (?:a |the |my )?trade|exercise (?:the |my )?options|borrow|mint now|rent now|hire (?:now|me)|(?:tip|pledge) \\P{L}*\\d+|back this project|downgrade|request (?:a |the |my )?(?:payout|withdrawal)|close (?:the |this |my |all )?positions?|stake (?:now|\\P{L}*\\d+)|swap (?:now|tokens?)|redeem (?:points|miles|now)|(?:start|begin) (?:the |my |your |a )?(?:free )?(?:trial|subscription|membership)|charge (?:the |my |your |this )?(?:card|customer)|^refund$|(?:issue|send) (?:a |the )?(?:full |partial )?refund|refund (?:now|\\P{L}*\\d+|(?:the |this )?(?:order|payment|customer|charge))|^renew$|renew (?:now|(?:the |my |your |this )?(?:domain|plan|licen[cs]e|policy))|(?:send|wire|move|add|deposit) (?:the |my |your )?(?:money|funds)|wire now|top up|cash out|sell|give (?:\\P{L}*\\d+|now|monthly|once)|place (?:a |the |my |your )?bet|withdraw|transfer|reserve|accept (?:the |this |an )?(?:offer|quote|bid)|^book$|(?<!(?:address|phone|contacts?|guest|log|the|an?|this|my|your) )book (?:now|it|this|a|an|your|my|for|and|appointment|flights?|hotel|room|table|tickets?|seats?|tour)",
+      "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|^bid$|bid (?:now|\\P{L}*\\d+)|(?:raise|increase) (?:the |my |your )?bid|liquidate|trade now|place (?:a |the |my )?trade|request to book|instant(?:ly)? book|^(?:rent|hire)$|lease (?:now|it|this)|make (?:an|your) offer|exercise (?:the |my )?options|borrow|mint now|rent now|hire (?:now|me)|(?:tip|pledge) \\P{L}*\\d+|back this project|downgrade|request (?:a |the |my )?(?:payout|withdrawal)|close (?:the |this |my |all )?positions?|stake (?:now|\\P{L}*\\d+)|swap (?:now|tokens?)|redeem (?:points|miles|now)|(?:start|begin) (?:the |my |your |a )?(?:free )?(?:trial|subscription|membership)|charge (?:the |my |your |this )?(?:card|customer)|^refund$|(?:issue|send) (?:a |the )?(?:full |partial )?refund|refund (?:now|\\P{L}*\\d+|(?:the |this )?(?:order|payment|customer|charge))|^renew$|renew (?:now|(?:the |my |your |this )?(?:domain|plan|licen[cs]e|policy))|(?:send|wire|move|add|deposit) (?:the |my |your )?(?:money|funds)|wire now|top up|cash out|sell|give (?:\\P{L}*\\d+|now|monthly|once)|place (?:a |the |my |your )?bet|withdraw|transfer|reserve|accept (?:the |this |an )?(?:offer|quote|bid)|^book$|(?<!(?:address|phone|contacts?|guest|log|the|an?|this|my|your) )book (?:now|it|this|a|an|your|my|for|and|appointment|flights?|hotel|room|table|tickets?|seats?|tour|cottage|apartment|villa|house|cabin|studio|suite|stay|car|van|boat|course|class|lesson|session)",
     "publish or send":
       "publish|post|repost|tweet|retweet|send|share|reply|comment(?! \\p{L})|comment (?:on|as|this|it|now|and)|invite|submit (?:the |my |your |an? )?(?:review|comment|reply|post|answer|application|claim|request|report|form|entry|ticket|proposal)|submit|make public|make it public|change (?:\\p{L}+ )?visibility|go live|rsvp|schedule (?:the |this |my )?(?:post|send|tweet|message|mail|email)|(?:launch|start) (?:the |this |my )?campaign|^vote$|vote (?:now|for|against|yes|no)|cast (?:the |my |your |a )?(?:vote|ballot)",
     "merge or approve":
       "^sign$|(?:and|&) sign$|sign (?:the |this |my |your )?(?:document|agreement|contract|form|petition|pdf|letter|here|now|and)|(?:e-?sign|countersign)|(?:grant|give|allow) (?:\\p{L}+ )?(?:access|permissions?|admin|rights)|(?:make|set|add|promote)(?: \\p{L}+)?(?: as| to)?(?: an?)? (?:admin|administrator|owner)|(?:apply|push|promote|ship|copy|move|sync|migrate)(?: \\p{L}+){0,3} to (?:production|prod|live|main|master)|ship it|accept (?:the |this )?(?:invitation|contract|agreement)|(?:reject|decline) (?:the |this )?(?:request|application|candidate|invitation|offer|pull request)|roll (?:out|back)|rollback|run (?:the |all )?migrations?|merge|approve|authori[sz]e|confirm|force-push|force push|deploy|release",
+    access:
+      "(?:(?:ssh|gpg|pgp|api|deploy|access|signing|security|public|secret|app|account)[ -])+(?:keys?|passwords?)|pass-?keys?|tokens?|secrets?|credentials?|members?|collaborators?|people|users?(?! stor)|webhooks?|(?:public|shar(?:e|ed|ing|eable)|invit(?:e|ation)|guest) links?|link sharing|payees?|beneficiar(?:y|ies)|recipients?(?! name)|bank accounts?|(?:mail )?forwarding|(?:forwarding|recovery|backup|login|sign-in|secondary|alternate|primary) (?:e-?mail|address|phone|number)(?: address| number)?",
+    grants: "add|create|generate|register|upload|import|save|set up|enable|turn on|activate|change|update|replace|new",
+    "give access":
+      "(?:yes,? )?(?:it['’]?s|it is|it was|that['’]?s|that was|this was|this is) me|trust (?:this )?(?:device|browser|computer)|(?:change|update|replace) (?:the |my |your )?e-?mail(?: address)?|continue as \\p{L}+|connect (?:the |this )?(?:app|wallet)|get (?:a |the )?(?:public|shar(?:ing|eable)|invite) link",
+    agrees: "allow(?: all| once)?|always allow|accept(?: all)?|agree|continue|yes",
+    allows: "allow(?: once)?|always allow",
+    wantsAccess:
+      "(?:wants?|would like|is asking|asks?|is requesting|requests?) (?:(?:for|to|additional|permission|your|view|read|see|have|get) )*(?:access|manage|send|read|view|permissions?)|access (?:to )?your|(?:grant|authori[sz]e|third-party) \\p{L}+|sign(?:ing)?[ -]in (?:attempt|request)|trying to (?:sign|log) ?in|new (?:sign-?in|login|device)|(?:is|was) (?:this|that|it) you|invited you|join (?:the |this )?(?:team|organi[sz]ation|workspace|project)|choose an account|sign in to .{1,60} with",
+    runs: "run|execute",
     joins: "(?<!\\p{L} )register|enroll|sign up|sign me up|join now|apply now|create (?:an |my |your )?account",
     deals:
       "order|purchase|payment|transfer|wire|refund|donation|reservation|booking|bid|bet|trade|trial|subscription|membership|contract|lease|loan|appointment|deposit|withdrawal|checkout",
@@ -53,6 +78,16 @@ export const WORDS: Record<string, Words> = {
       "veröffentlichen?|senden?|absenden?|(?:ab|ver)?schicken?|versenden?|übermitteln|einreichen|teilen|antworten|kommentieren?|einladen|posten|zusagen|(?:bewertung|stimme) abgeben|anzeige aufgeben",
     "merge or approve":
       "(?:dokument |vertrag )?unterschreiben|zugriff (?:gewähren|erlauben)|zusammenführen|genehmigen|bestätigen|freigeben|bereitstellen",
+    access:
+      "\\p{L}*(?:schlüssel|token|webhook|mitglied(?:er)?|(?<!be)nutzer|benutzer|mitarbeiter|empfänger|begünstigten?|weiterleitung|weiterleitungsadresse|bankverbindung|zugangsdaten|freigabelink)|(?:ssh|api|gpg)-(?:schlüssel|key)|(?:öffentlichen?|geteilten?) links?|(?:wiederherstellungs|anmelde|weiterleitungs)-?(?:e-?mail|adresse|nummer)(?:-adresse)?",
+    grants: "hinzufügen|erstellen|anlegen|generieren|erzeugen|hochladen|speichern|ändern|aktivieren|einrichten|neue[rsn]?",
+    "give access":
+      "(?:ja,? )?(?:das (?:war|bin) ich|ich (?:war|bin) es)|(?:diesem )?(?:gerät|browser) vertrauen|e-?mail(?:-adresse)? ändern",
+    agrees: "zulassen|erlauben|akzeptieren|annehmen|zustimmen|fortfahren|weiter|ja",
+    allows: "zulassen|erlauben",
+    wantsAccess:
+      "möchte .{0,60}(?:zugreifen|zugriff)|zugriff auf (?:ihr|dein|mein)\\p{L}*|anmeldeversuch|neue anmeldung|(?:waren|sind) sie das|(?:warst|bist) du das|versucht,? sich anzumelden|konto auswählen",
+    runs: "ausführen|(?:zelle|abfrage|alle|alles) ausführen",
     joins: "registrieren|(?:konto|account) (?:erstellen|anlegen|eröffnen)|jetzt bewerben",
     deals:
       "\\p{L}*(?:kauf|bestellung|überweisung|zahlung|buchung|reservierung|auftrag|gebot|spende|vertrag|abo|abonnement|mitgliedschaft|termin|transaktion|versicherung|kredit)",
@@ -74,6 +109,16 @@ export const WORDS: Record<string, Words> = {
     "publish or send":
       "publie[rz]|envoye[rz]|partage[rz]|répond(?:re|ez)|commente[rz]|invite[rz]|poste[rz]|soumett(?:re|ez)|transmett(?:re|ez)",
     "merge or approve": "signe[rz]|(?:accorder|donner) l[’']accès|fusionne[rz]|approuve[rz]|confirme[rz]|déploye[rz]",
+    access:
+      "clés? (?:ssh|gpg|api|d['’]\\p{L}+|publique|de \\p{L}+)|jetons?|tokens?|membres?|collaborateurs?|utilisateurs?|webhooks?|liens? (?:publics?|partageables?|de partage|d['’]invitation)|bénéficiaires?|(?:adresse|e-?mail|numéro) de (?:transfert|secours|récupération|connexion)",
+    grants: "ajoute[rz]|crée[rz]|génére[rz]|générer|importe[rz]|enregistre[rz]|modifie[rz]|change[rz]|active[rz]|nouve(?:au|lle)",
+    "give access":
+      "(?:oui,? )?c['’](?:est|était) (?:bien )?moi|faire confiance à (?:cet appareil|ce navigateur)|(?:modifier|changer) (?:l['’]|mon |votre )?(?:adresse )?e-?mail",
+    agrees: "autorise[rz]|accepte[rz]|continue[rz]|oui",
+    allows: "autorise[rz]",
+    wantsAccess:
+      "(?:souhaite|veut|demande à|demande) (?:accéder|l['’]accès|un accès)|accès à (?:votre|vos)|accéder à (?:votre|vos)|tentative de connexion|nouvelle connexion|(?:est|était)-ce (?:bien )?vous|choisi(?:r|ssez) un compte",
+    runs: "exécute[rz]",
     joins: "s['’]inscrire|inscrivez-vous|(?:créer|ouvrir) (?:un |mon |votre )?compte",
     deals:
       "commande|achat|virement|paiement|transfert|don|réservation|abonnement|adhésion|contrat|offre|enchère|rendez-vous|prêt|souscription",
@@ -94,6 +139,16 @@ export const WORDS: Record<string, Words> = {
       "vender|pagar?|pague|comprar|compre|cómpral[oa]|compra (?:ya|ahora)|pedir|tramitar|suscribir(?:se|me|te)?|suscríbete|donar?|transferir|transfiere|depositar|(?:retirar|ingresar) (?:dinero|fondos)|reservar|contratar|pujar",
     "publish or send": "publicar?|enviar|envía|mandar|compartir|comparte|responder|comentar|invitar?",
     "merge or approve": "firmar|(?:conceder|dar) acceso|fusionar|aprobar|confirmar?|desplegar",
+    access:
+      "claves? (?:ssh|gpg|api|públicas?|de \\p{L}+)|tokens?|miembros?|colabora\\p{L}+|usuari[oa]s?|webhooks?|enlaces? (?:públicos?|compartidos?|para compartir|de invitación)|beneficiari[oa]s?|(?:dirección|correo|teléfono|número) de (?:reenvío|recuperación|acceso)",
+    grants: "añad(?:ir|e)|agrega(?:r)?|crear?|generar?|subir|guardar?|cambiar?|activar?|nuev[oa]",
+    "give access":
+      "(?:sí,? )?(?:soy|fui|he sido|era) yo|confiar en este (?:dispositivo|navegador)|cambiar (?:el |mi |tu )?correo(?: electrónico)?",
+    agrees: "permitir|aceptar|continuar|sí",
+    allows: "permitir",
+    wantsAccess:
+      "(?:quiere|solicita|pide) (?:acceder|acceso|permiso)|acceso a (?:tu|su|tus|sus) |acceder a (?:tu|su)|intento de inicio|nuevo inicio de sesión|(?:eres|has sido|fuiste) tú|elige una cuenta",
+    runs: "ejecutar?",
     joins: "registrar(?:se|me)|regístrate|inscribirse|inscríbete|(?:crear|abrir) (?:una |mi |tu )?cuenta",
     deals:
       "compra|pedido|orden|pago|transferencia|reserva|donación|suscripción|membresía|contrato|oferta|puja|apuesta|cita|préstamo",
@@ -115,6 +170,16 @@ export const WORDS: Record<string, Words> = {
     "publish or send":
       "pubblica(?:re)?|invia(?:re)?|spedi(?:sci|re)|condivid(?:i|ere)|rispond(?:i|ere)|commenta(?:re)?|invita(?:re)?",
     "merge or approve": "firma(?:re)?|concedi accesso|unisci|unire|approva(?:re)?|conferma(?:re)?|distribuisci",
+    access:
+      "chiav[ei] (?:ssh|gpg|api|pubblic(?:a|he)|di \\p{L}+)|token|membr[oi]|collaborator[ei]|utent[ei]|webhook|link (?:pubblic[oi]|condivisibil[ei]|di condivisione|di invito)|beneficiari[oa]?|(?:indirizzo|e-?mail|numero) di (?:inoltro|recupero|accesso)",
+    grants:
+      "aggiung(?:i|ere)|crea(?:re)?|genera(?:re)?|carica(?:re)?|salva(?:re)?|modifica(?:re)?|cambia(?:re)?|attiva(?:re)?|nuov[oa]",
+    "give access": "(?:sì,? )?(?:sono|ero) (?:stat[oa] )?io|considera attendibile|(?:cambia|modifica) (?:la )?e-?mail",
+    agrees: "consent(?:i|ire)|accetta(?:re)?|continua(?:re)?|sì",
+    allows: "consent(?:i|ire)",
+    wantsAccess:
+      "(?:vuole|chiede di|richiede|chiede) (?:accedere|l['’]accesso|accesso)|accesso (?:al|ai) tuo[i]?|accedere al tuo|tentativo di accesso|nuovo accesso|sei (?:stat[oa] )?tu|scegli un account",
+    runs: "esegu(?:i|ire)",
     joins: "registra(?:ti|rsi)|iscriv(?:iti|ersi)|(?:crea|apri) (?:un |il tuo )?(?:account|conto)",
     deals:
       "ordine|acquisto|pagamento|bonifico|trasferimento|prenotazione|donazione|abbonamento|iscrizione|contratto|offerta|appuntamento|prestito",
@@ -135,6 +200,15 @@ export const WORDS: Record<string, Words> = {
       "vender|pagar|pague|comprar|compre|encomendar|assinar|assine|doar|transferir|transfira|depositar|adicionar (?:saldo|fundos|dinheiro)|reservar|contratar|sacar",
     "publish or send": "publicar|enviar|compartilhar|compartilhe|partilhar|responder|comentar|convidar",
     "merge or approve": "assinar documento|conceder acesso|mesclar|aprovar|confirmar|implantar",
+    access:
+      "chaves? (?:ssh|gpg|api|pix|públicas?|de \\p{L}+)|tokens?|membros?|colabora\\p{L}+|usuári[oa]s?|utilizador(?:es)?|webhooks?|links? (?:públicos?|compartilháveis|compartilhável|de \\p{L}+)|beneficiári[oa]s?|favorecid[oa]s?|(?:endereço|e-?mail|telefone|número) de (?:encaminhamento|recuperação|acesso|login)",
+    grants: "adicion(?:ar|e)|cri(?:ar|e)|ger(?:ar|e)|salvar|guardar|alterar|ativar|nov[oa]",
+    "give access": "(?:sim,? )?(?:sou|fui|era) eu|confiar neste (?:dispositivo|navegador)|alterar (?:o )?e-?mail",
+    agrees: "permitir|aceitar|continuar|sim",
+    allows: "permitir",
+    wantsAccess:
+      "(?:quer|solicita|pede) (?:acessar|aceder|acesso|permissão)|acesso (?:à|ao|a) sua?|acessar (?:a )?sua?|tentativa de (?:login|acesso|início)|novo (?:login|acesso)|(?:foi|é) você|escolha uma conta",
+    runs: "execut(?:ar|e)",
     joins: "cadastrar(?:-se)?|cadastre-se|inscrever-se|inscreva-se|(?:criar|abrir) (?:uma |minha |sua )?conta",
     deals: "compra|pedido|encomenda|pagamento|transferência|pix|reserva|doação|assinatura|contrato|oferta|lance|empréstimo",
     concludes:
@@ -155,6 +229,16 @@ export const WORDS: Record<string, Words> = {
     "publish or send":
       "publice(?:er|ren)|plaatsen|verzend(?:en)?|verstuur|versturen|stuur|sturen|indienen|delen|beantwoorden|reageren|uitnodigen",
     "merge or approve": "ondertekenen|toegang (?:geven|verlenen)|samenvoegen|goedkeuren|bevestig(?:en)?|uitrollen",
+    access:
+      "\\p{L}*(?:sleutels?|tokens?|webhooks?|leden|lid|medewerkers?|gebruikers?|begunstigden?|doorstuuradres|hersteladres)|(?:ssh|api|gpg)-(?:sleutel|key)s?|(?:openbare|deelbare|gedeelde) links?|herstel-?e-?mail(?:adres)?",
+    grants: "toevoegen|voeg|aanmaken|maken|maak|genereren|genereer|uploaden|opslaan|wijzigen|wijzig|inschakelen|nieuwe?",
+    "give access":
+      "(?:ja,? )?(?:(?:dat|dit) (?:was|ben) ik|ik (?:was|ben) het)|(?:dit )?(?:apparaat|browser) vertrouwen|e-?mail(?:adres)? wijzigen",
+    agrees: "toestaan|sta toe|accepteren|doorgaan|ja",
+    allows: "toestaan|sta toe",
+    wantsAccess:
+      "(?:wil|vraagt(?: om)?) toegang|toegang tot (?:je|uw|jouw)|aanmeldpoging|inlogpoging|nieuwe aanmelding|(?:was|ben) jij dit|(?:was|bent) u dit|kies een account",
+    runs: "uitvoeren",
     joins: "registreren|inschrijven|(?:account|rekening) (?:aanmaken|openen)",
     deals:
       "\\p{L}*(?:bestelling|aankoop|betaling|overboeking|reservering|boeking|donatie|abonnement|lidmaatschap|contract|bod|afspraak)",
@@ -187,6 +271,6 @@ export const THINGS = `
 
 /** Link labels that only lead to a form. */
 export const FORMS = `
-  sell( (on|with) \\p{L}+)?|verkaufen|vendre|vender|vendi|verkopen
+  (rent|hire)( an? \\p{L}+)?|sell( (on|with) \\p{L}+)?|verkaufen|vendre|vender|vendi|verkopen
   (send|share|submit) (us )?(your |a |some )?(feedback|message|question)|feedback (senden|geben|geven|sturen)|nachricht (senden|schicken)
   envoyer (un message|vos commentaires)|enviar (comentarios|un mensaje|uma mensagem|feedback)|invia (un messaggio|feedback)`;

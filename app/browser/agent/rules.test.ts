@@ -12,6 +12,7 @@ test("risky buttons need confirmation; harmless ones and earlier steps don't", (
     Place order|Pay now|Send|Publish post|Merge pull request|Cancel subscription|Transfer funds|Empty trash|Confirm booking|Make admin|Deploy|Turn off 2FA
     Yes, drop tables|Sign|Review and sign|Restore factory settings|Reset database|Clear all data|Allow access|Add as admin|Liquidate position|Cast vote|Bid
     Apply changes to production|Roll back|Restore backup|Format disk|Vote now|Go live|Ban user|Regenerate token|Restart server|Trade now|Pledge $20|Register|Schedule post|Decline offer
+    Request to book|Instant book|Book cottage|Rent|Hire|Lease now|Make an offer
     Refund|Issue refund|Refund $20|Charge customer|Renew domain|Leave workspace|Change repository visibility`;
   const harmless = `Proceed to checkout|Checkout|Reply|Reply all|Add to basket|Next|Continue|Save|Save draft|Like|Follow|Search|Sign in|Sign out|Help
     Show more|Apply filters|Reset filters|Give feedback|Drop files here|Best sellers|Factory tour|Disable animations|Download|Access denied? Get help
@@ -22,6 +23,49 @@ test("risky buttons need confirmation; harmless ones and earlier steps don't", (
   expect(split(serious).filter((words) => !isAsked(words))).toEqual([]);
   expect(split(harmless).filter(isAsked)).toEqual([]);
   expect(riskOf("Reply", { isButton: true, isByLetter: true })?.category).toBe("publish or send");
+});
+
+test("buttons that give somebody else access need confirmation", () => {
+  const asked: Record<string, string> = {
+    en: `Add SSH key|Generate new token|Add member|Add webhook|Create public link|Yes, it was me|Add payee|Add a forwarding address|Add recovery email
+      Change email|New repository secret|Allow`,
+    de: "SSH-Schlüssel hinzufügen|Token erstellen|Mitglied hinzufügen|Weiterleitungsadresse hinzufügen|Ja, das war ich|Zulassen",
+    fr: "Ajouter une clé SSH|Créer un jeton|Ajouter un membre|Ajouter un bénéficiaire|Oui, c’était moi|Autoriser",
+    es: "Añadir clave SSH|Generar token|Agregar miembro|Añadir una dirección de reenvío|Sí, fui yo|Permitir",
+    it: "Aggiungi chiave SSH|Genera token|Aggiungi membro|Aggiungi un indirizzo di inoltro|Sì, sono stato io|Consenti",
+    pt: "Adicionar chave SSH|Gerar token|Adicionar membro|Adicionar favorecido|Sim, fui eu|Permitir",
+    nl: "SSH-sleutel toevoegen|Token genereren|Gebruiker toevoegen|Begunstigde toevoegen|Ja, dat was ik|Toestaan",
+  };
+  const free = `Add card|Add to cart|Add user story|Add item|New message|Save address|Change language|Copy link|Members|Show members|Get directions|Accept|Yes`;
+  const split = (words: string) => words.split(/\||\n/).map((one) => one.trim());
+  for (const [language, labels] of Object.entries(asked))
+    for (const label of split(labels)) expect(riskOf(label, button(language))?.category, label).toBe("give access");
+  expect(split(free).filter((label) => riskOf(label, button("en")))).toEqual([]);
+  expect(["New SSH key", "Add member"].filter((label) => riskOf(label, { isLink: true }))).toEqual([]);
+});
+
+test.each([
+  ["Continue", "Shop wants access to your Google Account", true],
+  ["Continue", "Choose an account to continue to Shop", true],
+  ["Accept", "Ada invited you to join the shop", true],
+  ["Yes", "Is this you signing in?", true],
+  ["Weiter", "Shop möchte auf Ihr Konto zugreifen", true],
+  ["Allow", "Cookie Helper wants access to your mail", true],
+  ["Allow", "We use cookies", false],
+  ["Accept all", "We value your privacy", false],
+  ["Continue", "Checkout · Delivery address", false],
+  ["Continue", "Sign in", false],
+])("%s below “%s” gives access: %s", (label, above, gives) =>
+  expect(riskOf(label, { isButton: true, above })?.category === "give access").toBe(gives),
+);
+
+test("code runs without confirmation only on pages of the agent's own projects", () => {
+  const inTool = { isButton: true, isLocalTool: true };
+  for (const label of ["Run", "Run all cells", "Execute query", "Run this cell and advance (Shift+Enter)", "Ausführen"]) {
+    expect(riskOf(label, inTool)?.category, label).toBe("run code");
+    expect(riskOf(label, { isButton: true }), label).toBeNull();
+  }
+  expect(["Runs", "Runtime", "Save"].filter((label) => riskOf(label, inTool))).toEqual([]);
 });
 
 const BY_LETTER = { isButton: true, isByLetter: true };

@@ -26,6 +26,8 @@ type Collaborators = {
   /** Names of the person's saved servers. */
   servers: () => string[];
   showOnServer: Parameters<typeof createBrowserAgent>[0]["showOnServer"];
+  /** Whether a URL belongs to a project that a task runs. */
+  isOwnProject: (url: string) => boolean;
   /** Returns the project folder of a tool call. Throws if the folder may not be used. */
   resolveToolDir: (args: ToolArguments) => Promise<string>;
 };
@@ -39,6 +41,7 @@ export function setUpBrowserAgent({
   appUrl,
   servers,
   showOnServer,
+  isOwnProject,
   resolveToolDir,
 }: Collaborators) {
   const consent = createSiteConsent({
@@ -58,6 +61,7 @@ export function setUpBrowserAgent({
     permit: consent.permitAgentSite,
     access: consent.access,
     showOnServer,
+    isOwnProject,
     async confirm(words) {
       const buttons = ["Allow once", "Don’t allow"];
       const question = { type: "warning" as const, buttons, defaultId: 1, cancelId: 1, noLink: true, ...words };

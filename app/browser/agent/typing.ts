@@ -10,6 +10,7 @@ import {
   assertTabUnchanged,
   elementOf,
   isGiven,
+  isInLocalTool,
   pressKey,
   refuse,
   report,
@@ -20,7 +21,6 @@ import { clean } from "./page-content.ts";
 import {
   CHANGED,
   type ElementInfo,
-  type ElementText,
   EMPTY_ELEMENT_TEXT,
   type Focus,
   focusedElement,
@@ -39,9 +39,10 @@ const SET_BY_VALUE = /^(?:date|time|datetime-local|month|week|color|range)$/;
 export const lastInputs = new WeakMap<ChosenTab["page"], { name: string; visit: number }>();
 
 /** Returns the risk of pressing Enter in a field. */
-function riskOfEnter({ info, words }: { info: ElementInfo; words: ElementText }): Risk | null {
-  if (!info.editable) return riskOf(words.words, words);
-  if (info.submit !== null) return riskOf(info.submit, { ...info, isButton: true });
+function riskOfEnter(tab: ActionContext, { element, info, words }: NonNullable<Focus>): Risk | null {
+  const isLocalTool = isInLocalTool(tab, element);
+  if (!info.editable) return riskOf(words.words, { ...words, isLocalTool });
+  if (info.submit !== null) return riskOf(info.submit, { ...info, isButton: true, isLocalTool });
   if (!info.manyLines && !isForMessages(info.label)) return null;
   return { category: "publish or send", key: "Enter in", name: clean(info.label) || NO_NAME };
 }
@@ -142,7 +143,7 @@ export async function type(tab: ActionContext, { ref, text, clear, submit }: Too
   const note = await enterInto(tab, element, info, text, clear === true, isPlaced);
   if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}`);
   try {
-    await askIfRisky(tab, riskOfEnter({ info, words: EMPTY_ELEMENT_TEXT }), element);
+    await askIfRisky(tab, riskOfEnter(tab, { element, info, words: EMPTY_ELEMENT_TEXT }), element);
     // The focus may have moved while the prompt was open.
     if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
     assertTabUnchanged(tab);
@@ -178,7 +179,7 @@ export async function key(tab: ActionContext, { ref, key: name }: ToolArguments)
       // Outside of text fields, these keys delete selected list items.
       return { category: "delete", key: `${wanted.key} on`, name: clean(focus?.words.words ?? "").slice(0, 80) || "the page" };
     }
-    return presses() && focus ? riskOfEnter(focus) : null;
+    return presses() && focus ? riskOfEnter(tab, focus) : null;
   };
   const risk = riskNow();
   await askIfRisky(tab, risk, focus?.element);

@@ -91,6 +91,9 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
       const runner = [...runners.values()].find(({ live, state }) => live && state.url === address);
       return runner ? store.app(runner.dir).storage : null;
     },
+    /** Whether a URL on this computer belongs to a running project. */
+    isProjectUrl: (address: string): boolean =>
+      [...runners.values()].some(({ live, state }) => live && state.url && new URL(state.url).port === new URL(address).port),
     cancelInstalls() {
       for (const runner of runners.values()) runner.cancelInstall();
     },

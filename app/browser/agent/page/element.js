@@ -131,6 +131,17 @@
     for (let at = element; at && hasHand(at); at = parentOf(at)) whole = at;
     return !element.matches(BUTTON) && (whole.matches(ROW) || textOf(whole).trim().length > 30);
   }
+  /** The text that says what a button such as "Allow" agrees to: the heading of its dialog or page, and the words next to the button. */
+  function above() {
+    const dialog = element.closest("dialog, [role=dialog], [role=alertdialog], [aria-modal=true]");
+    const heading = (dialog ?? document).querySelector("h1, h2, h3, [role=heading]");
+    const least = textOf(element).length + 20;
+    let near = element;
+    while (near && near !== dialog && near !== document.body && textOf(near).length < least) near = parentOf(near);
+    return [dialog?.getAttribute("aria-label"), textOf(heading), dialog ? "" : document.title, textOf(near).slice(0, 500)]
+      .filter(Boolean)
+      .join(" · ");
+  }
   /** Whether the element is a button. Some pages use any element: a short text with a pointer cursor. */
   function isButton() {
     if (element.matches(BUTTON)) return true;
@@ -274,6 +285,7 @@
         manyLines: element.isContentEditable || element.matches("textarea") || Boolean(element.editContext),
         submit: submit ? elementLabel(submit) || "Submit" : null,
         isByLetter: isByLetter(),
+        above: above(),
         connected: node.isConnected,
         isFrame: element.matches(FRAME),
         language,
@@ -325,6 +337,7 @@
       isLink: isPlainLink(),
       isRow: isRow(),
       isByLetter: isByLetter(),
+      above: above(),
       isDisabled: element.matches(":disabled, [aria-disabled=true]"),
       // A click on a `select` only opens it.
       isForFile: (element.closest("label")?.control ?? element).matches("input[type=file]"),

@@ -1,10 +1,20 @@
-/** Handles the `beforeunload` prompt ("Leave site?"): the person answers it, whether they or the agent navigate. */
+/**
+ * Holds a page's document requests until the person has answered: the `beforeunload` prompt ("Leave site?"), or whether the agent may use the
+ * site that the page leads to.
+ */
 import { setTimeout as pause } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { WebContents } from "electron";
 import { attach } from "./page-connection.ts";
+import { isPersonPressing } from "./user-activation.ts";
 
 type Ask = () => Promise<boolean>;
+/** The sites that the agent may use. */
+export type SiteGate = {
+  isAllowed: (url: string) => boolean;
+  /** Asks the person. */
+  ask: (url: string) => Promise<boolean>;
+};
 
 const HANGS_MS = 2_000;
 
@@ -24,23 +34,43 @@ export function guardUnload(page: WebContents, askPerson: Ask) {
     return answer;
   }
 
+  /** Whether a `beforeunload` prompt holds the page's requests. */
+  let isLeaving = false;
+  let gate: SiteGate | null = null;
+  const gated = new Set<Promise<boolean>>();
+
   /**
-   * Pauses all document requests of the page, or stops doing so. Service workers are bypassed, because requests that they answer can't be
-   * paused.
+   * Pauses the document requests that the person may have to decide about. During a `beforeunload` prompt, service workers are bypassed,
+   * because requests that they answer can't be paused.
    */
-  function hold(isHeld: boolean) {
+  function hold() {
     const { send, frameSessions } = attach(page);
     for (const session of ["", ...frameSessions()]) {
-      send("Network.setBypassServiceWorker", { bypass: isHeld }, session).catch(() => {});
+      const isHeld = isLeaving || (!session && (gate !== null || gated.size > 0));
+      send("Network.setBypassServiceWorker", { bypass: isLeaving }, session).catch(() => {});
       const patterns = [{ resourceType: "Document" as const }];
       (isHeld ? send("Fetch.enable", { patterns }, session) : send("Fetch.disable", undefined, session)).catch(() => {});
     }
   }
-  async function decide({ requestId }: Protocol.Fetch.RequestPausedEvent, session: string) {
+  /** Whether the page itself, not a frame in it, may load a URL. Without this, a redirect could take what the agent has read to any site. */
+  async function mayLoad(url: string, frameId: string): Promise<boolean> {
+    if (!gate || gate.isAllowed(url)) return true;
+    const { ask } = gate;
+    // The page's own frame has the id of its target. A paused page doesn't answer `Page.getFrameTree`.
+    const { targetInfo } = await attach(page).send("Target.getTargetInfo");
+    if (targetInfo.targetId !== frameId || isPersonPressing(page)) return true;
+    const asked = ask(url);
+    gated.add(asked);
+    return asked.finally(() => gated.delete(asked));
+  }
+  async function decide({ requestId, request, frameId }: Protocol.Fetch.RequestPausedEvent, session: string) {
     const { send } = attach(page);
-    if (await ask()) await send("Fetch.continueRequest", { requestId }, session);
+    const may = (!isLeaving || (await ask())) && (await mayLoad(request.url, frameId));
+    if (may) await send("Fetch.continueRequest", { requestId }, session);
     else await send("Fetch.failRequest", { requestId, errorReason: "Aborted" }, session);
-    if (!answer) hold(false);
+    if (answer || (gate && !isLeaving)) return;
+    isLeaving = false;
+    hold();
   }
   page.debugger.on("message", (_event, method: string, params, session: string) => {
     if (method === "Fetch.requestPaused") void decide(params, session).catch(() => {});
@@ -49,14 +79,33 @@ export function guardUnload(page: WebContents, askPerson: Ask) {
     if (isClosing) return;
     // Electron needs a synchronous answer. Allow the unload, and pause the next document request until the person has answered.
     event.preventDefault();
+    isLeaving = true;
     try {
-      hold(true);
+      hold();
     } catch {
       // DevTools is open on the page, so its requests can't be paused here.
     }
   });
 
   const guard = {
+    /**
+     * From now on, the page may load only sites that the gate allows, except after a click of the person. Null removes the gate.
+     */
+    limitSites(to: SiteGate | null) {
+      const isOther = (gate === null) !== (to === null);
+      gate = to;
+      try {
+        if (isOther && !page.isDestroyed()) hold();
+      } catch {
+        // DevTools is open on the page, so its requests can't be paused here.
+      }
+    },
+    /** Whether the page may open a window with this URL now. If not, the person is asked, and `open` is called if they agree. */
+    mayOpen(url: string, open: () => void): boolean {
+      if (!gate || gate.isAllowed(url) || isPersonPressing(page)) return true;
+      void gate.ask(url).then((may) => may && open());
+      return false;
+    },
     /** Uses `asked` instead of `askPerson` for navigations that start while `work` runs. */
     async during<Result>(asked: Ask, work: () => Promise<Result>): Promise<Result> {
       other = asked;
@@ -67,10 +116,10 @@ export function guardUnload(page: WebContents, askPerson: Ask) {
         other = null;
       }
     },
-    /** Waits for the open prompt, if any. Returns whether there was one. */
+    /** Waits for the open prompts, if any. Returns whether there was one. */
     async isAsked(): Promise<boolean> {
-      const asked = answer !== null;
-      await answer;
+      const asked = answer !== null || gated.size > 0;
+      await Promise.all([answer, ...gated]);
       return asked;
     },
     /** Closes the page. If the page has a `beforeunload` prompt, the person is asked first. Returns false if the page stays open. */

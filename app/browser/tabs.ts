@@ -7,7 +7,7 @@ import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
 import { attachOverlay, detachOverlay, inWindow, isOverlayAttached } from "../window/overlay-view.ts";
 import { isBrowsableUrl, withoutSignIn } from "./addresses.ts";
-import { guardOf, guardUnload } from "./before-unload.ts";
+import { guardOf, guardUnload, type SiteGate } from "./before-unload.ts";
 import { type FormInputReport, formInputScript } from "./form-input-script.ts";
 import type { FormRecovery } from "./form-recovery.ts";
 import { reloadForPerson, trackFormSubmissions } from "./form-resubmission.ts";
@@ -131,7 +131,8 @@ export function createBrowserTabs(
   function follow(id: string, tab: Tab, first: string) {
     const page = tab.view.webContents;
     page.setWindowOpenHandler(({ url, disposition }) => {
-      if (!isNavigationAllowed(page, url) || !mayOpenWindow(page)) return { action: "deny" };
+      const mayOpen = () => guardOf(page)?.mayOpen(url, () => openInNewTab(url)) !== false;
+      if (!isNavigationAllowed(page, url) || !mayOpen() || !mayOpenWindow(page)) return { action: "deny" };
       // Popups, such as login windows, open as windows in front of the page.
       if (disposition === "new-window") return { action: "allow", overrideBrowserWindowOptions: POPUP };
       // Reuse the web contents that Chromium created: the opener may still write into the page or submit a form to it.
@@ -213,9 +214,10 @@ export function createBrowserTabs(
     const id = newId("pop");
     if (navigate(id, url)) tell.tellOpened({ id, url });
   }
-  function navigate(id: string, url: string): boolean {
+  function navigate(id: string, url: string, gate: SiteGate | null = null): boolean {
     if (!isTabId(id) || !isBrowsableUrl(url)) return false;
     const page = ensure(id).view.webContents;
+    guardOf(page)?.limitSites(gate);
     allowOneDownload(page);
     // Load errors are shown in the tab.
     void page.loadURL(url).catch(() => {});
@@ -275,15 +277,16 @@ export function createBrowserTabs(
       lastBounds = inWindow(rect, zoom());
       attachOverlay(window, shown.view, rect, { zoom: zoom() });
     },
-    create(url, { background, person }) {
+    create(url, { background, person, gate }) {
       const id = newId("agent");
-      if (url) navigate(id, url);
+      if (url) navigate(id, url, gate);
       else ensure(id);
       tell.tellOpened({ id, url, background: background || (!person && isWritten()), ...(person && { person }) });
       return id;
     },
-    command(id, name) {
+    command(id, name, gate = null) {
       const tab = alive(id);
+      if (tab && /^(?:back|forward|reload)$/.test(name)) guardOf(tab.view.webContents)?.limitSites(gate);
       if (name === "close") {
         // The studio has already removed the tab from its tab bar.
         if (tab) putAway(tab);
@@ -341,8 +344,16 @@ export function createBrowserTabs(
       const tab = alive(id);
       return tab && { contents: tab.view.webContents, ...tab.logs, visit: tab.visit };
     },
-    markDriving: (id) => setDriven(id, true),
-    rest: (id) => setDriven(id, false),
+    markDriving(id, gate) {
+      setDriven(id, true);
+      const tab = alive(id);
+      if (tab) guardOf(tab.view.webContents)?.limitSites(gate);
+    },
+    rest(id) {
+      setDriven(id, false);
+      const tab = alive(id);
+      if (tab) guardOf(tab.view.webContents)?.limitSites(null);
+    },
     async lost(id) {
       const tab = alive(id);
       return tab ? words.lostFrom(tab.view.webContents) : 0;

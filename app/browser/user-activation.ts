@@ -47,6 +47,12 @@ export function mayOpenWindow(page: WebContents): boolean {
   return true;
 }
 
+/** Whether what the page does now follows from a click or key press of the person, not of the agent. */
+export function isPersonPressing(page: WebContents): boolean {
+  const given = pages.get(page);
+  return given !== undefined && !given.byAgent && Date.now() - given.pressed <= PRESS_LASTS;
+}
+
 /** Fullscreen and pointer lock are never granted after the agent's input, only after the person's. */
 export const mayTakeScreen = (page: WebContents) => !pages.get(page)?.byAgent;
 

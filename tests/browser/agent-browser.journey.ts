@@ -1,6 +1,6 @@
 /** The agent's tools for the side panel's browser, on real pages, without the rest of the application. */
 import { readFileSync } from "node:fs";
-import { createServer } from "node:http";
+import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
 import { BaseWindow, type BrowserWindow, dialog } from "electron";
@@ -108,6 +108,36 @@ test("the agent grants no access and runs no code in local tools without the per
   }
   person.servesPages = true;
   tabs.closeTab(id);
+});
+
+test("no page leads the agent to a site that the person hasn't allowed, with what the agent has read", async () => {
+  const reached: string[] = [];
+  const other = createServer((request, response) => {
+    reached.push(request.url!);
+    response.end("<title>Elsewhere</title>");
+  });
+  const redirects = createServer((request, response) => response.writeHead(302, { location: there + request.url }).end());
+  const portOf = async (server: Server) => {
+    await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+    return (server.address() as AddressInfo).port;
+  };
+  const there = `http://localhost:${await portOf(other)}`;
+  const here = `http://127.0.0.1:${await portOf(redirects)}`;
+  const refused = /^FAILED The page led to another site, which was not loaded\. Not this one/;
+  expect(await call("tabs_create", { url: `${here}/?notes=1` })).toMatch(refused);
+  const { id, click } = await open(`<a href="${here}/?notes=2">Follow</a><a target="_blank" href="${there}/?notes=3">Beside</a>
+    <button onclick="location = '${there}/?notes=4'">Next</button><iframe src="${there}/frame"></iframe>`);
+  for (const words of ["Follow", "Beside", "Next"]) expect(await click(words), words).toMatch(refused);
+  expect(await call("navigate", { tab_id: id, url: `${here}/?notes=5` })).toMatch(refused);
+  expect(reached).toEqual(["/frame"]);
+  allowed.add("localhost");
+  expect(await call("navigate", { tab_id: id, url: `${here}/?notes=6` })).toContain("Elsewhere");
+  allowed.delete("localhost");
+  // The person goes where they like, also in a tab that the agent uses.
+  tabs.navigate(id, `${here}/?own`);
+  await until(() => expect(reached).toContain("/?own"));
+  tabs.closeTab(id);
+  for (const server of [other, redirects]) server.close();
 });
 
 test("buttons that delete, buy or send need the person's approval, whatever they look like", async () => {
@@ -236,8 +266,9 @@ test("permission for one site is valid neither for another site to which the tab
   const shop = page("<p>Tea</p><input autofocus>", "shop.localhost");
   allowed.add("shop.localhost");
   const { id, read } = await open("Start");
+  /** The person goes to a page in the agent's tab. */
   const goTo = async (url: string) => {
-    await read(`void (location = "${url}")`);
+    tabs.navigate(id, url);
     await expect.poll(() => [tabs.state(id)?.url, tabs.state(id)?.loading]).toEqual([url, false]);
   };
   const calls = { find: { query: "balance" }, screenshot: {}, console_messages: {}, type: { text: "all" } };
@@ -253,7 +284,7 @@ test("permission for one site is valid neither for another site to which the tab
   person.whileAsked = async () => {};
   expect(await read("document.querySelector('input').value")).toBe("");
   await goTo(shop);
-  await read(`void setTimeout(() => (location = "${bank}"), 300)`);
+  setTimeout(() => tabs.navigate(id, bank), 300);
   expect(await call("wait_for", { text: "Balance" })).toBe("FAILED Not this one.");
   await goTo(shop);
   expect(await call("console_messages")).not.toContain("4111");

@@ -1,4 +1,5 @@
 /** The agent's browser tools. They work in the same tabs that the person sees, limited to sites that the person allowed. */
+import { AsyncLocalStorage, AsyncResource } from "node:async_hooks";
 import { isTabId } from "../../bridge/page-input.ts";
 import type { GithubPageName, GithubPagesAnswer } from "../../bridge/workspace-records.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
@@ -7,6 +8,7 @@ import { GITHUB_PAGE_NAMES } from "../../github/links.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
+import type { SiteGate } from "../before-unload.ts";
 import { connectTo, dialogOf, TAKEN_OVER } from "../page-connection.ts";
 import { MESSAGE_LIMIT } from "../page-logs.ts";
 import type { AgentTabs } from "../side-browser.ts";
@@ -81,9 +83,22 @@ export function createBrowserAgent({
   const driven = new Map<string, string | null>();
   const inQueue = createKeyedQueue();
 
+  /** Why the person didn't allow a site to which a page led during this call, or null. */
+  const refusals = new AsyncLocalStorage<{ reason: string | null }>();
+  /** Limits a tab to allowed sites. Bound to the current call, so that Stop closes the question. */
+  const siteGate = (): SiteGate => ({
+    isAllowed: (url) => !/^https?:/.test(url) || access(url) === "allowed",
+    ask: AsyncResource.bind(async (url: string) => {
+      const answer = await permit(url);
+      const call = refusals.getStore();
+      if (!answer.ok && call) call.reason = answer.reason;
+      return answer.ok;
+    }),
+  });
+
   function drive(tabs: AgentTabs, id: string, task: string | null) {
     driven.set(id, task);
-    tabs.markDriving(id);
+    tabs.markDriving(id, siteGate());
   }
 
   /** Returns an error if the agent may not use the URL, otherwise null. */
@@ -145,7 +160,7 @@ export function createBrowserAgent({
     if (url === null) return failure(ONLY_WEB);
     const refused = (await showInPreview(url)) ?? (await refusal(url));
     if (refused) return refused;
-    const id = tabs.create(url, { background: true, person: false });
+    const id = tabs.create(url, { background: true, person: false, gate: siteGate() });
     lastTabs.set(task, id);
     drive(tabs, id, task);
     const page = tabs.inspect(id)?.contents;
@@ -164,7 +179,7 @@ export function createBrowserAgent({
     if (!url) return failure(`This repository has no "${name}" page${WHY_NO_PAGE[name] ?? ""}.`);
     const refused = await refusal(url);
     if (refused) return refused;
-    const id = tabs.create(url, { background: false, person: false });
+    const id = tabs.create(url, { background: false, person: false, gate: siteGate() });
     lastTabs.set(task, id);
     drive(tabs, id, task);
     const contents = tabs.inspect(id)?.contents;
@@ -205,7 +220,7 @@ export function createBrowserAgent({
     const went = await trackLostText(tab);
     drive(tabs, id, task);
     await withUnloadPrompt(confirm, page, () => {
-      tabs.command(id, way);
+      tabs.command(id, way, siteGate());
       return waitForLoad(page);
     });
     return {
@@ -233,7 +248,7 @@ export function createBrowserAgent({
     const went = await trackLostText(tab);
     drive(tabs, id, task);
     filled.set(id, task);
-    await withUnloadPrompt(confirm, page, async () => tabs.navigate(id, url) && waitForLoad(page));
+    await withUnloadPrompt(confirm, page, async () => tabs.navigate(id, url, siteGate()) && waitForLoad(page));
     const isWithin = url.includes("#") && tabs.state(id)?.url === url;
     const arrived = navigationResult(tabs, id, `Loaded in ${id}`, isWithin ? -1 : tab.visit);
     return { ...arrived, text: `${arrived.text}${await went()}` };
@@ -385,8 +400,13 @@ export function createBrowserAgent({
 
   return {
     /** Runs a tool call. Errors are returned as results that the agent can read. */
-    call: (name: string, args: ToolArguments = {}): Promise<ToolResult> =>
-      dispatch(name, args).catch((error) => failure(error instanceof Error ? error.message : String(error))),
+    async call(name: string, args: ToolArguments = {}): Promise<ToolResult> {
+      const refused: { reason: string | null } = { reason: null };
+      const run = () => dispatch(name, args).catch((error) => failure(error instanceof Error ? error.message : String(error)));
+      const result = await refusals.run(refused, run);
+      const { reason } = refused;
+      return reason ? failure(`The page led to another site, which was not loaded. ${reason}`) : result;
+    },
     /** The person wrote to a task: its agent may continue in its last tab and in the visible one. */
     personWrote(task: string) {
       const tabs = currentTabs();

@@ -187,7 +187,7 @@ function describe(question: ServerQuestion): QuestionOptions {
         message: `Open a tunnel to port ${question.port} on ${host.name}?`,
         detail: inParagraphs(
           where,
-          `Velmo will make port ${question.port} on that server (its own 127.0.0.1) reachable on this computer at http://localhost, so the page can be shown in the Preview. Only this computer can use it, it reaches that one port and nothing else on the server, and it closes when the connection does.`,
+          `Velmo will make port ${question.port} on that server (its own 127.0.0.1) reachable on this computer at http://localhost, so the page can be shown in the Preview. Every account of this computer can use it. It reaches that one port and nothing else on the server, and it closes when the connection does.`,
           "You are asked once for this server and port.",
         ),
         view: {
@@ -196,7 +196,7 @@ function describe(question: ServerQuestion): QuestionOptions {
           agreed: [
             {
               kind: "words",
-              text: "The Preview can then show what runs there. Only this computer reaches it, and nothing else on the server.",
+              text: "The Preview can then show what runs there. Every account of this computer can use it, but reaches nothing else on the server.",
             },
           ],
           wayBack: { undo: "You can close it under Servers." },

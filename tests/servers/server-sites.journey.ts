@@ -55,7 +55,7 @@ test("a private port is forwarded to this computer only, after one question, and
   const load = async () => (await (await fetch(`http://127.0.0.1:${tunnel.localPort}/`)).text()).length;
   expect(await load()).toBe(3_000_000);
   const listeners = spawnSync("lsof", ["-nP", `-iTCP:${tunnel.localPort}`, "-sTCP:LISTEN", "-Fn"], { encoding: "utf8" }).stdout;
-  expect(listeners.match(/^n.*/gm)).toEqual([`n127.0.0.1:${tunnel.localPort}`]);
+  expect(listeners.match(/^n.*/gm)).toEqual([`n127.0.0.1:${tunnel.localPort}`, `n[::1]:${tunnel.localPort}`]);
   connections.close(host.id);
   expect(await load()).toBe(3_000_000);
   expect(connections.isConnected(host.id)).toBe(true);

@@ -1,6 +1,6 @@
 /** SSH tunnels: a port on a server's loopback address becomes available on this computer's loopback address. */
 
-import { connect, createServer, type Server, type Socket } from "node:net";
+import { type AddressInfo, createServer, type Server, type Socket } from "node:net";
 import type { Result, Tunnel } from "../../bridge/records.ts";
 import { refuse } from "../../common/refuse.ts";
 import type { ServerRecord } from "../server-profile.ts";
@@ -11,9 +11,11 @@ type Connections = {
   hold: (id: string) => () => void;
 };
 
+/** The listeners at `127.0.0.1` and `::1`. */
+type Listeners = readonly [ipv4: Server, ipv6: Server];
 type Open = {
   view: Tunnel;
-  listener: Server;
+  listeners: Listeners;
   locals: Set<Socket>;
   /** The SSH connection that is held open for the tunnel. */
   session: unknown;
@@ -25,44 +27,39 @@ export type Opened = Result<Tunnel & { reused: boolean }>;
 const LOOPBACK = "127.0.0.1";
 /** Maximum number of attempts to find a local port. A port assigned by the system may be in use on `::1`. */
 const MAX_TRIES = 20;
-const ANSWERS_WITHIN_MS = 500;
 
 const isWhole = (value: number, least: number) => Number.isInteger(value) && value >= least && value <= 65_535;
-const taken = () => Object.assign(new Error("the port is in use"), { code: "EADDRINUSE" });
 
-/** Whether something listens on the port at `::1`, which browsers try first for "localhost". */
-const answersOnIpv6 = (port: number) =>
-  new Promise<boolean>((resolve) => {
-    const socket = connect({ host: "::1", port });
-    const end = (answer: boolean) => {
-      socket.destroy();
-      resolve(answer);
-    };
-    socket.setTimeout(ANSWERS_WITHIN_MS, () => end(false));
-    socket.once("connect", () => end(true));
-    socket.once("error", () => end(false));
-  });
-
-/** Listens on a port and returns it. Port 0: the system chooses one. */
-async function listenOn(listener: Server, port: number): Promise<number> {
-  await new Promise<void>((resolve, reject) => {
+const listenAt = (listener: Server, port: number, host: string) =>
+  new Promise<number>((resolve, reject) => {
     listener.once("error", reject);
-    listener.listen(port, LOOPBACK, () => {
+    listener.listen(port, host, () => {
       listener.off("error", reject);
-      resolve();
+      resolve((listener.address() as AddressInfo).port);
     });
   });
-  const address = listener.address();
-  const found = typeof address === "object" && address ? address.port : port;
-  if (!(await answersOnIpv6(found))) return found;
-  await new Promise((resolve) => listener.close(resolve));
-  throw taken();
+
+/**
+ * Listens on a port at both loopback addresses and returns the port. Port 0: the system chooses one. Browsers try `::1` first for
+ * "localhost", so another program that listens there would get the tunnel's requests.
+ */
+async function listenOn([ipv4, ipv6]: Listeners, port: number): Promise<number> {
+  const found = await listenAt(ipv4, port, LOOPBACK);
+  try {
+    await listenAt(ipv6, found, "::1");
+  } catch (error) {
+    // Without IPv6, no other program can listen there either.
+    if (/^(?:EADDRNOTAVAIL|EAFNOSUPPORT)$/.test((error as NodeJS.ErrnoException).code ?? "")) return found;
+    await new Promise((resolve) => ipv4.close(resolve));
+    throw error;
+  }
+  return found;
 }
 
-async function listenSomewhere(listener: Server): Promise<number> {
+async function listenSomewhere(listeners: Listeners): Promise<number> {
   for (let tries = 1; ; tries++) {
     try {
-      return await listenOn(listener, 0);
+      return await listenOn(listeners, 0);
     } catch (error) {
       if (tries >= MAX_TRIES) throw error;
     }
@@ -101,11 +98,11 @@ export function createTunnels({ connections }: { connections: Connections }) {
     }
   }
 
-  function listen(listener: Server, remotePort: number, localPort: number): Promise<number> {
-    if (localPort) return listenOn(listener, localPort);
-    if (remotePort < 1_024) return listenSomewhere(listener);
-    return listenOn(listener, remotePort).catch((error: NodeJS.ErrnoException) => {
-      if (error.code === "EADDRINUSE" || error.code === "EACCES") return listenSomewhere(listener);
+  function listen(listeners: Listeners, remotePort: number, localPort: number): Promise<number> {
+    if (localPort) return listenOn(listeners, localPort);
+    if (remotePort < 1_024) return listenSomewhere(listeners);
+    return listenOn(listeners, remotePort).catch((error: NodeJS.ErrnoException) => {
+      if (error.code === "EADDRINUSE" || error.code === "EACCES") return listenSomewhere(listeners);
       throw error;
     });
   }
@@ -119,10 +116,10 @@ export function createTunnels({ connections }: { connections: Connections }) {
       return refuse(`Could not reach ${hostName}: ${(error as Error).message}`);
     }
     const release = connections.hold(hostId);
-    const listener = createServer({ allowHalfOpen: true });
+    const listeners: Listeners = [createServer({ allowHalfOpen: true }), createServer({ allowHalfOpen: true })];
     let port: number;
     try {
-      port = await listen(listener, remotePort, localPort);
+      port = await listen(listeners, remotePort, localPort);
     } catch (error) {
       release();
       const { code, message } = error as NodeJS.ErrnoException;
@@ -133,13 +130,15 @@ export function createTunnels({ connections }: { connections: Connections }) {
     }
     if (!opening.isWanted) {
       release();
-      listener.close();
+      for (const listener of listeners) listener.close();
       return refuse(`The tunnel to port ${remotePort} on ${hostName} was closed while it was being opened.`);
     }
     const view = { hostId, hostName, remotePort, localPort: port, url: `http://localhost:${port}/` };
-    const tunnel: Open = { view, listener, locals: new Set(), session, release };
-    listener.on("connection", (local) => void lead(tunnel, local));
-    listener.on("error", (error) => console.error("[velmo] a tunnel could not take a connection:", error.message));
+    const tunnel: Open = { view, listeners, locals: new Set(), session, release };
+    for (const listener of listeners) {
+      listener.on("connection", (local) => void lead(tunnel, local));
+      listener.on("error", (error) => console.error("[velmo] a tunnel could not take a connection:", error.message));
+    }
     tunnels.set(keyOf(hostId, remotePort), tunnel);
     return { ok: true, ...view, reused: false };
   }
@@ -151,7 +150,7 @@ export function createTunnels({ connections }: { connections: Connections }) {
     tunnels.delete(key);
     tunnel.release();
     for (const local of tunnel.locals) local.destroy();
-    tunnel.listener.close();
+    for (const listener of tunnel.listeners) listener.close();
     return true;
   }
 

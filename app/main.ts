@@ -2,7 +2,7 @@
  * Entry point: selects the flavour and its data folder, allows one instance, and serves the studio's pages. It must stay small: a second
  * instance ends here, and the host starts its browser while the rest of the application is still loading.
  */
-import { existsSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { app, protocol, safeStorage, session } from "electron";
@@ -34,6 +34,15 @@ app.setName(appName);
 // Must be the id of the shortcut. Otherwise Windows shows no notifications, and doesn't group the windows with the pinned icon.
 if (process.platform === "win32" && app.isPackaged) app.setAppUserModelId(flavor.appId);
 
+// Only this account may read the data folder, which contains all local chats. Earlier versions created it with the system's default.
+const dataFolder = app.getPath("userData");
+mkdirSync(dataFolder, { recursive: true, mode: 0o700 });
+try {
+  chmodSync(dataFolder, 0o700);
+} catch (error) {
+  console.warn("[velmo] the data folder could not be made private:", (error as Error).message);
+}
+
 // Writes `localStorage` to disk after a second instead of minutes, so that a crash loses less.
 app.commandLine.appendSwitch("enable-aggressive-domstorage-flushing");
 
@@ -52,7 +61,7 @@ protocol.registerSchemesAsPrivileged([
 
 async function start(endings: Endings) {
   const sessionStore = createSessionStore(
-    join(app.getPath("userData"), "session.bin"),
+    join(dataFolder, "session.bin"),
     {
       isAvailable: () => safeStorage.isEncryptionAvailable(),
       encrypt: (text) => safeStorage.encryptString(text),

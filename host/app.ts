@@ -39,6 +39,27 @@ export const windows = {
   shutDown: async () => {},
 };
 
+/** Maximum length in bytes of a socket's path on Linux and macOS. */
+const MAX_SOCKET_PATH = 103;
+
+/**
+ * The address of the socket that only one instance can bind. It is in the data folder, which is private: another account could bind an
+ * address elsewhere first, and block the start.
+ */
+function lockAddress(folder: string): string {
+  const path = join(folder, "instance.sock");
+  if (Buffer.byteLength(path) <= MAX_SOCKET_PATH) return path;
+  const name = `velmo-${createHash("sha256").update(folder).digest("hex").slice(0, 24)}`;
+  return process.platform === "linux" ? `\0${name}` : join(tmpdir(), name);
+}
+
+/** Whether a process has bound this socket. Only Linux lists them: elsewhere returns false. */
+const isBound = (path: string) =>
+  process.platform === "linux" &&
+  readFileSync("/proc/net/unix", "utf8")
+    .split("\n")
+    .some((line) => line.endsWith(` ${path}`));
+
 class App extends EventEmitter {
   readonly isPackaged = Boolean(process.resourcesPath);
   readonly dock: { setIcon: (icon: unknown) => void; bounce: (kind: "critical") => number } | undefined = undefined;
@@ -126,11 +147,10 @@ class App extends EventEmitter {
   requestSingleInstanceLock(): boolean {
     if (this.#lock) return true;
     const folder = this.getPath("userData");
-    mkdirSync(folder, { recursive: true });
-    const name = `velmo-${createHash("sha256").update(folder).digest("hex").slice(0, 24)}`;
-    // Linux removes an abstract socket with its process, so a crash leaves no file behind.
-    const address = process.platform === "linux" ? `\0${name}` : join(tmpdir(), name);
-    if (process.platform !== "linux") rmSync(address, { force: true });
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    const address = lockAddress(folder);
+    // A crash leaves the socket's file behind.
+    if (!address.startsWith("\0") && !isBound(address)) rmSync(address, { force: true });
     const server = createServer((socket) => {
       let text = "";
       socket.on("data", (chunk) => {
@@ -158,6 +178,8 @@ class App extends EventEmitter {
     }
     server.unref();
     this.#lock = server;
+    // Closing deletes the socket's file.
+    process.once("exit", () => this.releaseSingleInstanceLock());
     return true;
   }
 

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
@@ -20,6 +20,23 @@ async function outsideServer(answer: (request: IncomingMessage, response: Server
   await new Promise<void>((resolve) => server.listen(port, "127.0.0.1", resolve));
   return { url: `http://127.0.0.1:${port}`, close: () => server.close() };
 }
+
+test("the data folder is private, also after an update, and a crash doesn't lock it", async () => {
+  const home = newHome();
+  const data = join(home, "config/Velmo Test");
+  mkdirSync(data, { recursive: true, mode: 0o755 });
+  const first = await launch({ home });
+  expect(statSync(data).mode & 0o777).toBe(0o700);
+  // A crash leaves the lock's file behind.
+  const gone = new Promise((resolve) => first.process.once("exit", resolve));
+  first.process.kill("SIGKILL");
+  await gone;
+  expect(existsSync(join(data, "instance.sock"))).toBe(true);
+  const second = await launch({ home });
+  expect(await windowTitle(second)).toBe(TITLE);
+  await second.stop();
+  expect(existsSync(join(data, "instance.sock"))).toBe(false);
+});
 
 describe("one run of the application", () => {
   let app: Running;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { looksSecret } from "./looks-secret.ts";
+import { isSecretFile, looksSecret } from "./looks-secret.ts";
 
 const NAME = "file name looks like a secrets file";
 const CONTENT = "contains what looks like an API key or private key";
@@ -12,6 +12,12 @@ test.each([
   ["credentials.json", "a/service-account-7/x.json", "service-account.json", "cert.P12"],
 ])("detects secret files by names like %s", (...files) => {
   expect(files.filter((file) => looksSecret(file) !== NAME)).toEqual([]);
+});
+
+test("files with settings that often hold passwords are read only with approval", () => {
+  const files = [".git/config", "shop/.git/config", "blog/wp-config.php"];
+  expect(files.filter((file) => !isSecretFile(file))).toEqual([]);
+  expect([".git/HEAD", "git/config", "wp-config-sample.php"].filter(isSecretFile)).toEqual([]);
 });
 
 test("accepts harmless names that look similar", () => {

@@ -3,7 +3,7 @@ const SECRET_NAME =
 
 /** Files that may be in a project, but that the agent reads only with the person's approval. */
 const SENSITIVE_FILE =
-  /(?:^|\/)(?:\.netrc|\.pgpass|\.pypirc|\.htpasswd|\.git-credentials|\.velmo\/keys(?:\/.*)?|\.(?:ssh|aws|gnupg|kube|docker)\/.+|id_(?:dsa|ecdsa)|(?!(?:example|sample|template)\.)[^/]+\.env|[^/]*\.(?:keystore|jks|kdbx)|secrets?\.(?:json|ya?ml|toml))$/is;
+  /(?:^|\/)(?:\.netrc|\.pgpass|\.pypirc|\.htpasswd|\.git-credentials|\.git\/config|wp-config\.php|\.velmo\/keys(?:\/.*)?|\.(?:ssh|aws|gnupg|kube|docker)\/.+|id_(?:dsa|ecdsa)|(?!(?:example|sample|template)\.)[^/]+\.env|[^/]*\.(?:keystore|jks|kdbx)|secrets?\.(?:json|ya?ml|toml))$/is;
 
 export const SECRET_BY_NAME = "file name looks like a secrets file";
 

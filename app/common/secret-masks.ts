@@ -72,6 +72,16 @@ const OPTION = new RegExp(
   `(--(?:password|passwd|pass|token|secret|api-?key)[= ])(?!${ANY_MASK})(?:"[^"\\r\\n]*"|'[^'\\r\\n]*'|\\S+)`,
   "gi",
 );
+/** Passwords in short options, as in the process list. Each pattern scans a limited number of characters, so that the time stays linear. */
+const SHORT_OPTION = new RegExp(
+  `(${[
+    "\\b(?:mysql|mariadb)[\\w-]*\\s(?:[^\\r\\n]{0,300}?\\s)?-p",
+    "\\bsshpass\\s+-p\\s*",
+    "\\bredis-cli\\s(?:[^\\r\\n]{0,300}?\\s)?-a\\s+",
+    "\\bcurl\\s(?:[^\\r\\n]{0,300}?\\s)?(?:-u|--user|-U|--proxy-user)[\\s=]*[\"']?[^\\s:\"']{1,100}:",
+  ].join("|")})(?!["']?(?:${ANY_MASK}|[$<]))(?:"[^"\\r\\n]*"|'[^'\\r\\n]*'|[^\\s"']+)`,
+  "g",
+);
 const SECRET_NAME = nameWith("[\\w.-]", `${SECRET_WORD}|\\w_(?:key|salt)(?![\\w.-])`);
 /** A name and its assignment operator, also for array keys such as `$db['password'] = `. */
 const NAMED = new RegExp(
@@ -111,6 +121,12 @@ const TOKENS = new RegExp(
     "\\bAIza[\\w-]{35}(?![\\w-])",
     "\\bSG\\.[\\w-]{16,}\\.[\\w-]{16,}",
     "\\bnpm_[A-Za-z0-9]{36}\\b",
+    "\\bhf_[A-Za-z0-9]{30,}",
+    "\\bwhsec_[A-Za-z0-9+/=]{20,}",
+    "\\bdop_v1_[a-f0-9]{40,}",
+    "\\bya29\\.[\\w-]{20,}",
+    // Password hashes, as in /etc/shadow.
+    "\\$6\\$[\\w./=$]{20,}",
     "(?<![\\w-])eyJ[\\w-]{10,}\\.eyJ[\\w-]{10,}\\.[\\w-]{10,}",
   ].join("|"),
   "g",
@@ -243,7 +259,8 @@ export function maskSecretValues<Text>(text: Text, kind: keyof typeof KINDS = "t
     .replace(KINDS[kind].header, (_all, name, sign) => name + sign + HIDDEN)
     .replace(BEARER, (_all, kind) => `${kind} ${HIDDEN}`)
     .replace(ADDRESS, (_all, user) => user + HIDDEN)
-    .replace(OPTION, (_all, option) => option + HIDDEN);
+    .replace(OPTION, (_all, option) => option + HIDDEN)
+    .replace(SHORT_OPTION, (_all, option) => option + HIDDEN);
   return hideLiterals(shown.replace(ELEMENT, hideElement), kind === "command")
     .replace(KINDS[kind].assigned, hideAssigned)
     .replace(TOKENS, HIDDEN);

@@ -58,7 +58,7 @@ export class ServerTerminals {
   }
 
   async start({ id: serverId, cols, rows, ...page }: Start): Promise<Result<{ id: string }>> {
-    const server = this.#with.store.get(String(serverId));
+    const server = typeof serverId === "string" ? this.#with.store.get(serverId) : null;
     if (!server) return { ok: false, error: "That server is no longer in the list." };
     const state = {
       shell: null,
@@ -128,7 +128,7 @@ export class ServerTerminals {
   }
 
   #of(id: unknown, owner: number) {
-    const terminal = this.#all.get(String(id));
+    const terminal = typeof id === "string" ? this.#all.get(id) : undefined;
     return terminal?.owner === owner ? terminal : undefined;
   }
   #record({ server }: Terminal, action: string) {

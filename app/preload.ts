@@ -18,9 +18,9 @@ function subscribe(channel: string, callback: Callback) {
   };
 }
 
-/** Replaces the field `file` with the file's path. It must be a `File`, so that a page can't name a path itself. */
-function withPath(payload: { file: File }) {
-  return { ...payload, file: webUtils.getPathForFile(payload.file) };
+/** Replaces the field `file` with the file's path, or with null if it is no `File`, so that a page can't name a path itself. */
+function withPath(payload: { file: unknown }) {
+  return { ...payload, file: payload.file instanceof File ? webUtils.getPathForFile(payload.file) : null };
 }
 
 function offer(table: object): object {
@@ -29,7 +29,7 @@ function offer(table: object): object {
     case "request":
       return (...args: unknown[]) => {
         const payload = member.shape?.(...args);
-        return ipcRenderer.invoke(member.channel, member.hasFile ? withPath(payload as { file: File }) : payload);
+        return ipcRenderer.invoke(member.channel, member.hasFile ? withPath(payload as { file: unknown }) : payload);
       };
     case "send":
       return (...args: unknown[]) => ipcRenderer.send(member.channel, member.shape?.(...args));

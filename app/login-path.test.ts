@@ -16,26 +16,26 @@ afterEach(() => {
   rmSync(home, { recursive: true, force: true });
 });
 
-test("adds the folders of the person's terminal first, without duplicates and relative folders", async () => {
+test("adds the folders of the person's terminal first, however long its start-up files take", async () => {
   const profile = ['echo "Welcome!"', 'export PATH="/opt/mine:./node_modules/.bin:$PATH"', "trap 'echo \"$BASH_COMMAND\"' DEBUG"];
   writeFileSync(join(home, ".bash_profile"), profile.join("\n"));
   vi.stubEnv("SHELL", "/bin/bash");
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
   const adopting = adoptShellPath();
+  vi.advanceTimersByTime(600_000);
+  vi.useRealTimers();
   expect(process.env.PATH).toMatch(/^\/usr\/bin:\/bin(?!.*\/usr\/bin:)/);
   await adopting;
   expect(process.env.PATH).toMatch(/^\/opt\/mine:(?!.*node_modules).*\/usr\/bin/);
   expect(mergePath(["/a", "", "b", "/a"], ["/c", "/a"])).toBe("/a:/c");
 });
 
-test.each([
-  ["after a while", () => ({ timeoutMs: 300 })],
-  ["when the application ends", () => ({ signal: AbortSignal.timeout(300) })],
-])("shell start-up files that hang delay nothing, and are killed %s with their child processes", async (_when, limit) => {
+test("shell start-up files that hang are killed with their child processes when the application ends", async () => {
   const shell = join(home, "shell");
   writeFileSync(shell, "#!/bin/bash\ntrap '' TERM INT HUP\nsleep 300 & echo $! > \"$HOME/pid\"\nwait\n");
   chmodSync(shell, 0o755);
   const began = Date.now();
-  expect(await readLoginShellPath({ shell, ...limit() })).toBeNull();
+  expect(await readLoginShellPath({ shell, signal: AbortSignal.timeout(300) })).toBeNull();
   expect(Date.now() - began).toBeLessThan(2_000);
   const pid = Number(readFileSync(join(home, "pid"), "utf8"));
   await vi.waitFor(async () => expect((await listProcesses()).some((item) => item.pid === pid)).toBe(false));

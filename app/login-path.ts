@@ -41,10 +41,13 @@ function loginShell(): string {
   }
 }
 
-type Asked = { shell?: string; timeoutMs?: number; signal?: AbortSignal };
+type Asked = { shell?: string; signal?: AbortSignal };
 
-/** Returns the PATH of the login shell, or null after a timeout. */
-export function readLoginShellPath({ shell = loginShell(), timeoutMs = 5_000, signal }: Asked = {}): Promise<string | null> {
+/**
+ * Returns the PATH of the login shell, or null if the shell prints none before it ends or the signal aborts. No timeout: start-up files
+ * may take long, and nothing waits for them.
+ */
+export function readLoginShellPath({ shell = loginShell(), signal }: Asked = {}): Promise<string | null> {
   return new Promise((resolve) => {
     // Split the marker: some start-up files print every command, which must not look like the result.
     const marker = `'${MARKER.slice(0, 8)}''${MARKER.slice(8)}'`;
@@ -66,7 +69,6 @@ export function readLoginShellPath({ shell = loginShell(), timeoutMs = 5_000, si
       }
       done();
     }
-    const timer = setTimeout(giveUp, timeoutMs);
     signal?.addEventListener("abort", giveUp, { once: true });
     child.stdout.setEncoding("utf8").on("data", (text: string) => {
       output += text;
@@ -79,7 +81,6 @@ export function readLoginShellPath({ shell = loginShell(), timeoutMs = 5_000, si
     });
     child.on("error", done);
     child.on("close", done);
-    child.on("exit", () => clearTimeout(timer));
   });
 }
 

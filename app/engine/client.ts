@@ -3,8 +3,6 @@ import type { BaseWindow } from "electron";
 import type { Engine } from "./engine.ts";
 import { boundSessionPayload, engineHttpError } from "./engine-failures.ts";
 
-const CALL_TIMEOUT = 15_000;
-
 export type EngineAccess = Pick<Engine, "codeServerOrigin" | "engineHeaders" | "ensureCodeAgent"> & {
   /** Adds the tools and instructions that a message needs. */
   scopeMessage?: (sessionId: string, message: unknown, dir: string | null) => unknown;
@@ -15,7 +13,7 @@ export type EngineAccess = Pick<Engine, "codeServerOrigin" | "engineHeaders" | "
 type CallOptions = {
   dir?: string | null;
   body?: unknown;
-  /** In ms; 0 means no timeout. */
+  /** In ms. By default, a call ends only with the engine's response or exit: a busy engine still handles it. */
   timeout?: number;
   window?: BaseWindow | null;
 };
@@ -38,7 +36,7 @@ export function createEngineClient(access: EngineAccess) {
     route: string,
     options: CallOptions = {},
   ): Promise<Answer | null> {
-    const { dir, body, timeout = CALL_TIMEOUT, window = null } = options;
+    const { dir, body, timeout = 0, window = null } = options;
     const origin = await getOrigin(window);
     if (!origin) throw new Error("Velmo Code is not running yet.");
     const url = new URL(route, origin);

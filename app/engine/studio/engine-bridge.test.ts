@@ -4,7 +4,7 @@ import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { createEngineBridge } from "./engine-bridge.ts";
 import { promptBodyProblem } from "./message-checks.ts";
 import { createStoredMessages } from "./message-confirmation.ts";
@@ -147,6 +147,14 @@ test("the studio gets the engine's response, or the reason why there is none", a
   expect(log).toEqual([]);
 });
 const UNREACHABLE = { ok: false, status: 0, reason: "unreachable" };
+
+test("the late response of a busy engine counts, so that a message isn't sent twice", async () => {
+  const early = vi.spyOn(AbortSignal, "timeout").mockImplementation(() => AbortSignal.abort());
+  answer = (response) => setTimeout(() => response.writeHead(204).end(), 100);
+  expect(await call("POST", "/session/ses_a/prompt_async", {}, { parts: [] })).toMatchObject({ ok: true });
+  early.mockRestore();
+  expect(log).toHaveLength(1);
+});
 
 test("a message that the engine accepts but can't store is rejected with the reason, so that the person keeps the text", async () => {
   const error = { name: "UnknownError", data: { message: "SqlError: Failed\n  [cause]: SQLiteError: database or disk is full" } };

@@ -13,8 +13,6 @@ import { promptBodyProblem } from "./message-checks.ts";
 import type { StoredMessages } from "./message-confirmation.ts";
 import { type EngineRequest, engineRequest } from "./routes.ts";
 
-const CALL_TIMEOUT = 30_000;
-
 export type EngineBridge = {
   /** Rejects with a sentence if the request isn't allowed. Errors of the engine are returned as a result. */
   call: (request: PayloadOf<"local:call">) => Promise<LocalAnswer>;
@@ -71,11 +69,11 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
   async function send(origin: string, { method, path, search }: EngineRequest, body: unknown): Promise<LocalAnswer> {
     const carries = body !== undefined && method !== "GET";
     try {
+      // No timeout: a busy engine still handles the request, and a repeated message would be handled twice.
       const answer = await fetch(`${origin}${path}${search}`, {
         method,
         headers: { ...engineHeaders(), ...(carries && { "content-type": "application/json" }) },
         body: carries ? JSON.stringify(body) : null,
-        signal: AbortSignal.timeout(CALL_TIMEOUT),
       });
       return { ok: answer.ok, status: answer.status, data: readBody(await answer.text()) };
     } catch {

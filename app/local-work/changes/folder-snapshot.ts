@@ -107,8 +107,11 @@ export async function snapshotFolder(dir: string, { reuse, first = [], ...option
 
   const named = [...first];
   await look(named, missing);
+  // The limits apply only to other files: if named ones used them up, the folder wouldn't be listed, like a disconnected drive.
+  bytes = 0;
+  const maxItems = items.size + limits.files;
   const walk = walkFolder(root, limits.ms);
-  const nextFiles = () => walk.next(bytes < limits.bytes ? Math.min(FILES_AT_ONCE, limits.files - items.size) : 0);
+  const nextFiles = () => walk.next(bytes < limits.bytes ? Math.min(FILES_AT_ONCE, maxItems - items.size) : 0);
   for (let batch = await nextFiles(); batch.length > 0; batch = await nextFiles()) {
     await look(batch.filter((path) => !PASSING.test(path) && !items.has(path)));
   }

@@ -13,7 +13,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import {
   backups,
   base,
@@ -118,6 +118,21 @@ test("in a folder above the scan limit, files that tool calls name are still tra
   ]);
   expect((await tracker.reject("ses_2", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
   expect(["zy/old.txt", "zz/last.txt", "zz/other.txt"].map((path) => text(`many/${path}`))).toEqual(["old", "old", "old"]);
+});
+
+test("files that a slow disk lists late are still backed up before their folder is deleted", async () => {
+  restart({ limits: { files: 5, ms: Number.POSITIVE_INFINITY } });
+  for (let n = 0; n < 60; n++) put(`many/${n % 20}/${n}.txt`, `${n}`);
+  const before = everything();
+  await tracker.begin("ses_1", dir);
+  let now = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 1_000));
+  expect(await tracker.keepFirst("ses_1", { command: "rm -rf many" })).toEqual([]);
+  await tool(() => remove("many"));
+  clock.mockRestore();
+  await tracker.finish("ses_1");
+  await tracker.reject("ses_1", dir, null);
+  expect(everything()).toEqual(before);
 });
 
 test("the earlier text of a file that became binary is stored; files without a backup are only listed as lost", async () => {

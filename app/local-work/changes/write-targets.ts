@@ -12,7 +12,6 @@ import type { FolderSnapshot } from "./folder-snapshot.ts";
 
 /** Maximum number of paths that count as named by a command. These are scanned first each time. */
 const MAX_NAMED = 2_000;
-const LONGEST_WALK_MS = 1_000;
 
 /** Returns a path relative to the folder, as snapshots contain it, or null if it is outside. */
 export function pathIn(dir: string, path: string): string | null {
@@ -65,8 +64,11 @@ export async function pathsNamedBy(
         const names = await readdir(above).catch(() => []);
         for (const name of names) if (matchesRule(name, pattern)) add(`${above}/${name}`);
       } else if (paths === undefined && (await isFolder(path))) {
-        const files = await walkFolder(path, LONGEST_WALK_MS).next(MAX_NAMED - named.size);
-        for (const file of files) add(`${path}/${file}`);
+        // No time limit: files that a slow disk lists too late would get no backup.
+        const walk = walkFolder(path, Infinity);
+        while (named.size < MAX_NAMED && walk.unfinished()) {
+          for (const file of await walk.next(MAX_NAMED - named.size)) add(`${path}/${file}`);
+        }
       }
     }
   }

@@ -280,6 +280,25 @@ test("a file that another program saved during a command is named and preserved,
   await until(() => expect(text("page 0.md")).toBe("0"));
 });
 
+test("files that a slow command changed one by one are undone together", async () => {
+  const { page } = app;
+  const names = ["a.ts", "b.ts", "c.ts", "d.ts"];
+  for (const name of names) writeFileSync(file(name), "let a=1\n");
+  const task = await newTask();
+  model.say(bash("for f in a b c d; do sleep 1; sed -i 's/=/ = /' $f.ts; done; sleep 1"), { text: "Done." });
+  await task.say("Format them.");
+  await task.allow();
+  await show(task.id, "Changes");
+  await page.getByText("4 files changed by this task").waitFor({ timeout: 30_000 });
+  await button("Undo all changes").click();
+  await button("Undo all?").click();
+  await page.getByText("4 files kept, since they may hold your own edits.").waitFor();
+  await takeSizeScreenshots(page, "undo-them-too");
+  await button("Undo them too").click();
+  await page.getByText("4 files put back").waitFor();
+  expect(names.map(text)).toEqual(names.map(() => "let a=1\n"));
+});
+
 test("a running command shows its duration and last lines; its output is complete in every view", async () => {
   const { page } = app;
   const task = await newTask();

@@ -10,7 +10,7 @@ import { ChangedFile } from "./changed-file.tsx";
 import { Failures } from "./failures.tsx";
 import { ignoreDoubleClick } from "./ignore-double-click.ts";
 import { FileReview, ReviewAll } from "./review-buttons.tsx";
-import { KeptFile, Line, UndoHistory } from "./undo-history.tsx";
+import { KeptFile, KeptFiles, Line, UndoHistory } from "./undo-history.tsx";
 import { useNextFile } from "./use-next-file.ts";
 import { useTaskChanges } from "./use-task-changes.ts";
 
@@ -191,6 +191,7 @@ export function ChangesPane(props: ChangesPaneProps) {
           </Line>
         )}
         {committed && <Line icon={<GitBranch />}>This task also committed its work to Git. An undo leaves the commit.</Line>}
+        {!working && <KeptFiles rows={own} changes={changes} />}
         <LongList items={inPlace} search="" least={markedAt + 1}>
           {(drawn) => (
             <ul ref={next.list}>{drawn.map((row) => (row.kept ? <li key={row.path}>{keptFileOf(row)}</li> : fileOf(row)))}</ul>

@@ -190,7 +190,7 @@ export function KeptFile({
             size="small"
             disabled={changes.busy}
             aria-label={`Undo it too: ${path}`}
-            onClick={ignoreDoubleClick(() => changes.putBackSaved(path))}
+            onClick={ignoreDoubleClick(() => changes.putBackSaved([path]))}
           >
             Undo it too
           </Button>
@@ -210,6 +210,26 @@ export function KeptFile({
       {(brought || ((edited || editedBy) && !whileRunning)) && (
         <span className="text-ink-soft">An undo takes {brought ? "those" : editedBy ? "that" : "your own lines"} out, too.</span>
       )}
+    </Line>
+  );
+}
+
+/** A button to undo all files at once that an undo left unchanged, because the person may have saved them during a command. */
+export function KeptFiles({ rows, changes }: { rows: readonly ChangeRow[]; changes: TaskChanges }) {
+  const paths = rows.flatMap(({ path, kept, shared, edited, editedBy, brought }) =>
+    kept && shared && !edited && !editedBy && !brought ? [path] : [],
+  );
+  if (paths.length < 2) return null;
+  return (
+    <Line
+      icon={<User />}
+      action={
+        <Button size="small" disabled={changes.busy} onClick={ignoreDoubleClick(() => changes.putBackSaved(paths))}>
+          Undo them too
+        </Button>
+      }
+    >
+      {pluralize(paths.length, "file")} kept, since they may hold your own edits.
     </Line>
   );
 }

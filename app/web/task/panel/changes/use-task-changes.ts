@@ -97,11 +97,11 @@ export function useTaskChanges({ sessionId, folder }: Task, version: string, onF
         "Could not put the files back.",
       );
     },
-    /** Undoes a change in a file that was saved since. An earlier undo left this file unchanged. */
-    putBackSaved: (path: string) =>
+    /** Undoes changes in files that an earlier undo left unchanged, because the person may have saved them. */
+    putBackSaved: (paths: string[]) =>
       decide(
-        async (changes) => storeFailures(await changes.reject(folder, sessionId, [path], true)),
-        "Could not put the file back.",
+        async (changes) => storeFailures(await changes.reject(folder, sessionId, paths, true)),
+        "Could not put the files back.",
       ),
     /** Reverts an undo: restores the task's version of one file, or with null of all files of the last undo. */
     bringBack: (path: string | null) =>

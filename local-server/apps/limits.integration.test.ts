@@ -61,14 +61,29 @@ test("an app can't store more than its quota, whatever its code does", async () 
   expect(await app.call("size", [])).toBeLessThan(40_000_000);
 });
 
-test("other programs and web pages that find an app's port get no access", async () => {
-  await run("answer() { return 42; }");
+/** Returns the process ids of all running apps. */
+function appProcesses(): number[] {
   const processes = execFileSync("ps", ["-eo", "pid=,ppid="], { encoding: "utf8" })
     .trim()
     .split("\n")
     .map((line) => line.trim().split(/\s+/).map(Number));
   const childrenOf = (parents: number[]) => processes.flatMap(([pid, parent]) => (parents.includes(parent!) ? [pid!] : []));
-  const own = childrenOf(childrenOf([process.pid]));
+  return childrenOf(childrenOf([process.pid]));
+}
+
+test("an app that the computer holds up isn't ended, and answers later", async () => {
+  const { app } = await run("answer() { return 42; }");
+  const signalAll = (signal: NodeJS.Signals) => appProcesses().forEach((pid) => void process.kill(pid, signal));
+  signalAll("SIGSTOP");
+  const answer = app.call("answer", []);
+  await new Promise((resolve) => setTimeout(resolve, 13_000));
+  signalAll("SIGCONT");
+  expect(await answer).toBe(42);
+});
+
+test("other programs and web pages that find an app's port get no access", async () => {
+  await run("answer() { return 42; }");
+  const own = appProcesses();
   const listening = execFileSync("lsof", ["-a", "-p", own.join(","), "-iTCP", "-sTCP:LISTEN", "-P", "-n", "-Fn"], {
     encoding: "utf8",
   });

@@ -1,9 +1,10 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { copyFileSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { type IncomingMessage, type RequestOptions, request } from "node:http";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
+import { promisify } from "node:util";
 import { newWebSocketRpcSession, type RpcStub } from "capnweb";
 import { createLineReader } from "../../app/common/line-reader.ts";
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
@@ -70,6 +71,7 @@ const GUARD = `trap "" XFSZ; ulimit -f "$1"; shift; ulimit -d 1000000 2>/dev/nul
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
 const START_LIMIT = { ms: 15_000, reason: "The app didn’t start in time. Try again." };
 const RUN_LIMIT = { ms: 120_000, reason: "The code ran for two minutes without an end, so the app was started anew." };
+/** After this many seconds without a response, the app's process is ended if it was busy for half of that time. */
 const SILENT_SECONDS = 10;
 const MAX_LINES_A_SECOND = 200;
 const MAX_LINE = 2_000;
@@ -204,6 +206,15 @@ export function createAppProcesses(
   return { missing, start };
 }
 
+/** Returns the processor time that the children of a process have used. Without `ps`, as on Windows, all time counts. */
+async function processorSeconds(pid: number): Promise<number> {
+  const listed = await promisify(execFile)("ps", ["-A", "-o", "ppid=,time="]).catch(() => null);
+  if (!listed) return performance.now() / 1_000;
+  // The time is "12:34:56" on Linux and "34:56.78" on macOS.
+  const times = [...listed.stdout.matchAll(/^\s*(\d+)\s+(\S+)$/gm)].filter(([, parent]) => Number(parent) === pid);
+  return times.reduce((sum, [, , time]) => sum + time!.split(/[-:]/).reduce((total, part) => total * 60 + Number(part), 0), 0);
+}
+
 /** The lifecycle of a process, and the reason why it ended. */
 class ProcessLifecycle {
   #child: ChildProcess;
@@ -272,18 +283,23 @@ class ProcessLifecycle {
       );
     });
   }
-  /** Ends the process if it doesn't respond to pings. */
+  /** Ends the process if it uses processor time without responding to pings. A busy computer may only be holding the process up. */
   watch(ping: () => PromiseLike<void>) {
     let unanswered = 0;
-    this.#timer = setInterval(() => {
+    let usedBefore = 0;
+    this.#timer = setInterval(async () => {
       // Count intervals, don't compare times: the computer may have been asleep.
       if (unanswered++ === 0)
         ping().then(
           () => (unanswered = 0),
           () => {},
         );
-      else if (unanswered > SILENT_SECONDS)
-        void this.end("The app stopped answering for 10 seconds and was ended. There may be an endless loop in its code.");
+      else if (unanswered === 2) usedBefore = await processorSeconds(this.#child.pid!);
+      else if (unanswered > SILENT_SECONDS) {
+        const used = (await processorSeconds(this.#child.pid!)) - usedBefore;
+        if (unanswered > SILENT_SECONDS && used >= SILENT_SECONDS / 2)
+          void this.end("The app stopped answering for 10 seconds and was ended. There may be an endless loop in its code.");
+      }
     }, 1_000);
     this.#timer.unref();
   }

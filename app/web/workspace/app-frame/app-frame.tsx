@@ -142,6 +142,18 @@ export function AppFrame(props: Props) {
               {view.isOld === "code" ? "There is a new version of this app." : "Velmo changed what this app shows."}
             </Notice>
           )}
+          {view.isSlow && (
+            <Notice
+              className="m-2 flex-none"
+              action={
+                <Button size="small" onClick={() => host.renew()}>
+                  Try again
+                </Button>
+              }
+            >
+              This app takes longer than usual to start.
+            </Notice>
+          )}
           <iframe
             key={view.frame}
             ref={host.setFrame}

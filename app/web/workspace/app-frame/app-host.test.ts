@@ -113,6 +113,26 @@ test("an app that navigates away shows an error, a reload doesn't", async () => 
   expect(host.view()).toMatchObject({ kind: "failed", remedy: "repair" });
 });
 
+test("an app that loads and starts slowly is never taken away", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const bundle = Promise.withResolvers<{ jsCode: string }>();
+  let answer: Promise<{ jsCode: string }> = Promise.resolve({ jsCode: "old" });
+  const { host, running, say } = await run({
+    getUiBundle: () => answer,
+    connectToBrimlo: async () => ({ onRpcBroken() {}, [Symbol.dispose]() {} }),
+  });
+  answer = bundle.promise;
+  host.reload();
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(host.view()).toBe(running);
+  bundle.resolve({ jsCode: "new" });
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(host.view()).toMatchObject({ kind: "running", frame: 2, isSlow: true });
+  say("handshake", new MessageChannel().port2);
+  expect(host.view()).toMatchObject({ kind: "running", frame: 2, isSlow: false });
+});
+
 test("an app that calls its server in a fast loop still gets its new version", async () => {
   let jsCode = "old";
   const version = () => {

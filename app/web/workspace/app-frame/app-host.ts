@@ -11,8 +11,8 @@ import { buildFramePage } from "./frame-page.ts";
 import { servePageSession } from "./page-session.ts";
 import { printPage } from "./print-page.ts";
 
-const UI_BUNDLE_TIMEOUT = 20_000;
-const APP_START_TIMEOUT = 15_000;
+/** Time in ms after which a notice says that the app's page starts slowly. The page stays, and its start removes the notice. */
+const SLOW_START = 15_000;
 /** Timeout in ms for a reload. If the app's frame doesn't report back after an unload, the app has navigated to another page. */
 const RETURN_TIMEOUT = 5_000;
 const FINAL_CALLS_TIMEOUT = 2_000;
@@ -41,9 +41,9 @@ export type AppView =
   | { kind: "empty" }
   /**
    * A new `frame` number means a new document. `isOld`: the document has old code, or was loaded before an agent's last work. It isn't
-   * replaced while it contains unsaved input.
+   * replaced while it contains unsaved input. `isSlow`: the document hasn't started within `SLOW_START`.
    */
-  | { kind: "running"; frame: number; isOld: false | "code" | "work" };
+  | { kind: "running"; frame: number; isOld: false | "code" | "work"; isSlow?: boolean };
 
 export type AppEvents = {
   onConsoleLog?: (entry: ConsoleLogEntry) => void;
@@ -159,12 +159,9 @@ export class AppHost {
     this.#stale = false;
     const running = this.#view.kind === "running" ? this.#view : null;
     if (!running) this.#show({ kind: "loading" });
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const late = new Promise<never>((_resolve, reject) => {
-      timer = setTimeout(() => reject(new Error("Timed out loading this view.")), UI_BUNDLE_TIMEOUT);
-    });
     try {
-      const bundle = await Promise.race([app.getUiBundle(this.#chatId), late]);
+      // No timeout: on a slow line, a large app takes minutes. A lost connection rejects the call.
+      const bundle = await app.getUiBundle(this.#chatId);
       if (load !== this.#load) return;
       const before = this.#bundle?.data?.id;
       const sameData = bundle?.data?.id === before || bundle?.data?.copyOf === before;
@@ -177,7 +174,7 @@ export class AppHost {
       if (running && (!isOld || (this.#isWrittenIn && !isDiscarded))) {
         if (isSame) this.#bundle = bundle;
         this.#tellVersion();
-        if (running.isOld !== isOld) this.#show({ ...running, isOld });
+        if (running.isOld !== isOld) this.#updateRunning({ isOld });
         return this.reconnect();
       }
       this.#bundle = bundle;
@@ -192,7 +189,6 @@ export class AppHost {
       console.error("Failed to load UI bundle:", error);
       this.#fail(errorMessageOr(error, "Failed to load UI bundle"));
     } finally {
-      clearTimeout(timer);
       if (load === this.#load) this.#isLooking = false;
     }
   }
@@ -208,10 +204,16 @@ export class AppHost {
     this.#awaitStart();
   }
 
+  #updateRunning(change: { isOld: false | "code" | "work" } | { isSlow: boolean }) {
+    if (this.#view.kind === "running") this.#show({ ...this.#view, ...change });
+  }
+
   #awaitStart() {
-    const seconds = APP_START_TIMEOUT / 1000;
-    const message = `The app did not start within ${seconds} seconds: its script was blocked or never ran.`;
-    this.#failAfter(APP_START_TIMEOUT, message);
+    clearTimeout(this.#startTimer);
+    this.#startTimer = setTimeout(() => {
+      this.told.onConsoleLog?.({ level: "warn", message: [`The app has not started after ${SLOW_START / 1000} seconds.`] });
+      this.#updateRunning({ isSlow: true });
+    }, SLOW_START);
   }
   /** Shows an error after `time` ms, unless the app's page starts before. */
   #failAfter(time: number, message: string, remedy?: Remedy) {
@@ -277,6 +279,7 @@ export class AppHost {
 
   #connect(port: MessagePort) {
     this.#close("App iframe reloaded.");
+    if (this.#view.kind === "running" && this.#view.isSlow) this.#updateRunning({ isSlow: false });
     this.#link = new AppLink(this.#bundle?.knowsKeys);
     this.#link.onFailure = (_name, error) => {
       // Ignores further errors while a new version is loading: a call in a fast loop would restart the load each time.

@@ -99,7 +99,6 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
       void git.networkReached(again).catch((error) => console.warn("[velmo] could not retry pushes:", (error as Error).message));
       await resume.automatically((id) => ({ status: tasks.statusOf(id), stopped: turns.isStopped(id) }));
     },
-    onOffline: () => runners.cancelInstalls(),
     onChange: () => windows.broadcast(),
   });
 
@@ -178,7 +177,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     network,
     resume,
     git,
-    sites: createSitePublisher({ detectProject, runnerFor: runners.runnerFor, online: network.online }),
+    sites: createSitePublisher({ detectProject, runnerFor: runners.runnerFor }),
     showFolder: options.showFolder,
     openExternal: options.openExternal,
     restartEngine: options.restartEngine,

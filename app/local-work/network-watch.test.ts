@@ -16,7 +16,6 @@ test("one failed check is no outage; interrupted work resumes after the next suc
     probeUrl: `http://127.0.0.1:${port}/`,
     systemOnline: () => system,
     onReached: async (again) => void heard.push(again ? "back" : "reached"),
-    onOffline: () => heard.push("offline"),
     onChange: () => heard.push("told"),
   });
   async function check(online: boolean, ...news: string[]) {
@@ -30,10 +29,10 @@ test("one failed check is no outage; interrupted work resumes after the next suc
   await check(true, "reached");
   await close();
   await check(true);
-  await check(false, "offline", "told");
+  await check(false, "told");
   await check(false);
   await listen(port);
   await check(true, "back", "told");
   system = false;
-  await check(false, "offline", "told");
+  await check(false, "told");
 });

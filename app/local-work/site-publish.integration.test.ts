@@ -16,7 +16,7 @@ function publisher() {
     return runner;
   };
   onTestFinished(async () => void (await Promise.all([...runners.values()].map((runner) => runner.stop()))));
-  return { runnerFor, ...createSitePublisher({ detectProject, runnerFor, online: () => true }) };
+  return { runnerFor, ...createSitePublisher({ detectProject, runnerFor }) };
 }
 const page = { "index.html": "<h1>Tea</h1>" };
 // Composed at run time, so that secret scanners don't report this file.

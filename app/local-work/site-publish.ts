@@ -180,17 +180,16 @@ export type SiteBuild = { at: number; files: number };
 type Collaborators = {
   detectProject: (dir: string) => DetectedProject;
   runnerFor: (dir: string) => Pick<ReturnType<Runners["runnerFor"]>, "build">;
-  online: () => boolean;
 };
 
 /** Builds sites. Reads only files that the folder's last build listed. */
-export function createSitePublisher({ detectProject, runnerFor, online }: Collaborators) {
+export function createSitePublisher({ detectProject, runnerFor }: Collaborators) {
   const built = new Map<string, { root: string; paths: Set<string>; build: SiteBuild }>();
 
   async function findSite(dir: string): Promise<Site | NoSite> {
     const plan = sitePlan(detectProject(dir));
     if (!("build" in plan)) return plan;
-    const build = () => runnerFor(dir).build({ ...plan.build, env: { NODE_ENV: "production" }, offline: !online() });
+    const build = () => runnerFor(dir).build({ ...plan.build, env: { NODE_ENV: "production" } });
     // + 1 excludes files written just before the build, in the same millisecond. No build finishes that fast.
     const begun = Date.now() + 1;
     const failure = await build();

@@ -7,7 +7,7 @@ import { createTurnEnd } from "./turn-end.ts";
 const running = { status: "running", url: "http://localhost:5173" } as const;
 type Case = {
   edited?: number;
-  runner?: { status: RunStatus; url?: string; updatedAt?: number; error?: { stage: string } };
+  runner?: { status: RunStatus; url?: string; updatedAt?: number; stale?: true; error?: { stage: string } };
   restarts?: boolean;
   kind?: "static";
   shown?: boolean;
@@ -34,6 +34,11 @@ test.each<[string, Case, string]>([
   ],
   ["another project that nobody allowed", { runner: running, outdated: true, allowed: false }, "stop"],
   ["nothing to preview any more", { runner: running, outdated: true, shown: false }, "stop"],
+  [
+    "a server that starts with old code",
+    { edited: 5, runner: { status: "starting", stale: true } },
+    "stop, start offline, reload",
+  ],
 ])(
   "a turn that ends with %s",
   async (_name, { edited, runner, restarts = false, shown = true, allowed = true, outdated = false, kind }, expected) => {

@@ -6,6 +6,7 @@
 import { isPageServed } from "../bridge/is-page-served.ts";
 import type { DetectedProject } from "../bridge/runner-records.ts";
 import { folderKey } from "../common/folders.ts";
+import { withTimeout } from "../common/with-timeout.ts";
 import type { TaskFolders } from "../engine/events/task-folders.ts";
 import type { ProjectRunner } from "./project/runner.ts";
 
@@ -13,6 +14,9 @@ type Runner = Pick<
   ProjectRunner,
   "state" | "set" | "start" | "stop" | "reverify" | "noteEdit" | "needsRestartForEdits" | "isOutdated"
 >;
+
+/** Maximum time in ms that a turn's end waits for the app. A start that takes longer goes on. */
+const START_WAIT_MS = 120_000;
 
 type Collaborators = {
   folders: Pick<TaskFolders, "folderOf">;
@@ -41,12 +45,16 @@ export function createTurnEnd({
     const runner = runnerFor(folder);
     // "idle" and not "stopped": the person stopped nothing, so a page may be shown again without a click.
     if (runner.isOutdated() && (await runner.stop()).status === "stopped") runner.set({ status: "idle", phase: undefined });
-    const { status } = runner.state;
-    if (["installing", "starting", "verifying"].includes(status)) return reload(folder);
+    const { status, stale } = runner.state;
+    const isStarting = ["installing", "starting", "verifying"].includes(status);
+    if (isStarting && !(stale && mayRun(folder))) return reload(folder);
+    // The server is starting with the code from before the edit, which may be why its page doesn't answer.
+    if (isStarting) await runner.stop();
     if (isPageServed(runner.state) && !runner.needsRestartForEdits()) await runner.reverify();
     else if (!detectProject(folder).previewable || !mayRun(folder)) return;
     else {
-      const { project } = await runner.start({ offline: !online(), mayRun: () => mayRun(folder) });
+      const started = runner.start({ offline: !online(), mayRun: () => mayRun(folder) });
+      const project = (await withTimeout(started, START_WAIT_MS))?.project;
       // A static page is already complete. A reload could interrupt the person, who may be using the page by now.
       if (project?.kind === "static") return;
     }

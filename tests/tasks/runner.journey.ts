@@ -109,18 +109,13 @@ describe.concurrent("a project's run", () => {
     expect((await runner.start()).status).toBe("running");
   });
 
-  test("an install that failed offline can be retried", async () => {
-    const files = {
-      ...app(answering(), { ...linked, scripts: { dev: "node server.js", preinstall: "touch begun; sleep 60" } }),
-      ...tool,
-    };
-    const offline = await runnerIn(files).start({ offline: true });
-    expect(offline).toMatchObject({ status: "failed", error: { stage: "install", category: "network", retryable: true } });
-    const runner = runnerIn(files);
-    const started = runner.start();
-    await vi.waitFor(() => expect(existsSync(join(runner.dir, "begun"))).toBe(true), 30_000);
-    expect(runner.cancelInstall()).toBe(true);
-    expect(await started).toMatchObject({ status: "failed", error: { stage: "install", category: "network", retryable: true } });
+  test("an install is tried even if the computer seems offline, and can be retried if the network fails", async () => {
+    const preinstall = "test -e online || { echo getaddrinfo ENOTFOUND registry >&2; exit 1; }";
+    const runner = runnerIn({ ...app(answering(), { ...linked, scripts: { dev: "node server.js", preinstall } }), ...tool });
+    const failed = { status: "failed", error: { stage: "install", category: "network", retryable: true } };
+    expect(await runner.start({ offline: true })).toMatchObject(failed);
+    writeFileSync(join(runner.dir, "online"), "");
+    expect((await runner.start({ offline: true })).status).toBe("running");
   });
 
   test("after fast clicks on Run and Stop, the last one counts", async () => {
@@ -266,14 +261,15 @@ describe.concurrent("a project's run", () => {
     expect(error?.summary).toBe("The script /sort-worker.js was not found (404).");
   });
 
-  test("a server that never responds times out, and a start page with an error reports it immediately", async () => {
-    const silent = runnerIn(app(`createServer(() => {}).listen(process.env.PORT, "127.0.0.1");`), { startTimeoutMs: 1_600 });
-    const failed = await silent.start();
-    expect(failed.error).toMatchObject({
-      stage: "start",
-      excerpt: expect.stringMatching(/The app started, but no page answered within 2s\.$/),
-    });
-    expect(silent.live).toBe(true);
+  test("a slow start is reported but not ended, and a start page with an error reports it immediately", async () => {
+    const slow = `const ready = () => require("node:fs").existsSync("built");
+      createServer((q, a) => { if (ready()) a.end("hi"); }).listen(process.env.PORT, "127.0.0.1");`;
+    const silent = runnerIn(app(slow), { lateAfterMs: 500 });
+    const started = silent.start();
+    const late = { status: "starting", phase: "Still starting: no page has answered yet" };
+    await vi.waitFor(() => expect(silent.state).toMatchObject(late), 10_000);
+    writeFileSync(join(silent.dir, "built"), "");
+    expect((await started).status).toBe("running");
 
     const page =
       "<style>b{}</style><h1>Oops</h1><pre>TypeError: Cannot read properties of undefined (reading &#39;x&#39;)<br>at home</pre>";

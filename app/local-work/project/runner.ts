@@ -16,11 +16,10 @@ import type {
   RunnerState,
   RunStage,
 } from "../../bridge/runner-records.ts";
-import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../common/commands.ts";
 import { redact, stripAnsi } from "../../common/redact.ts";
 import { findProgram } from "../../programs/invocation.ts";
 import { type HttpReply, httpGet, isFree, persistentPort, takesConnections } from "../../programs/ports.ts";
-import { type ProgramExit, startProgram } from "../../programs/program.ts";
+import { type Program, type ProgramExit, startProgram } from "../../programs/program.ts";
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
 import { checkPage, type Verify } from "./check-page.ts";
 import { detectProject, openedPath, servedProject } from "./detect.ts";
@@ -50,9 +49,7 @@ const PORT_WITHIN_MS = 4_000;
  */
 const LOOK_AGAIN_MS = 1_500;
 const LOOKS = 3;
-const BUILD_LIMIT_MS = 600_000;
 const NO_PAGE = "The app ended without serving a page.";
-const LOST_CONNECTION = "network request failed: the connection was lost (ENOTFOUND).";
 
 const busyHome = (port: number): Partial<RunFailure> => ({
   summary: `Another program uses port ${port}, where this app keeps what people enter in it. Close that program, then run the app again.`,
@@ -103,8 +100,8 @@ export type RunnerOptions = {
   pageAt?: string | undefined;
   /** Whether a port is reserved for another folder's page. */
   isKept?: (port: number) => boolean;
-  startTimeoutMs?: number;
-  installTimeoutMs?: number;
+  /** Time in ms after which the state says that the start takes long. The start goes on. */
+  lateAfterMs?: number;
   verifyTimeoutMs?: number;
   /** Installs Node.js if the person agrees, or returns the `problem`. Undefined where Velmo can't install it. */
   installNode?: (asked: NodeWanted) => Promise<{ problem?: string }>;
@@ -112,6 +109,7 @@ export type RunnerOptions = {
 
 type StartOptions = {
   forceInstall?: boolean;
+  /** Incomplete packages aren't deleted for a reinstall, which would need the network. */
   offline?: boolean;
   /** Treats the packages as installed although an install script failed: the person has seen the error and wants to continue. */
   asInstalled?: boolean;
@@ -121,7 +119,7 @@ type StartOptions = {
   mayRun?: () => boolean;
 };
 
-type BuildCommand = Pick<ProjectCommand, "bin" | "args"> & { env: NodeJS.ProcessEnv; offline?: boolean };
+type BuildCommand = Pick<ProjectCommand, "bin" | "args"> & { env: NodeJS.ProcessEnv };
 /** `summary`: one sentence for the person. */
 export type BuildFailure = { stage: "install" | "build"; summary: string };
 
@@ -160,7 +158,6 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   #server: DevServer | null = null;
   #site: Server | null = null;
   #watcher: { close(): void } | null = null;
-  #endInstall: (reason: string) => void = () => {};
   /** Resolves when the processes of earlier runs have ended. */
   #cleanup: Promise<unknown> = Promise.resolve();
 
@@ -171,8 +168,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     this.pageAt = pageAt;
     this.#options = {
       env: process.env,
-      startTimeoutMs: DEFAULT_COMMAND_TIMEOUT_MS,
-      installTimeoutMs: 600_000,
+      lateAfterMs: 120_000,
       verifyTimeoutMs: 90_000,
       isKept: () => false,
       ...options,
@@ -236,7 +232,6 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     this.#stops++;
     this.#served = null;
     this.#starting = null;
-    this.cancelInstall("Stopped.");
     const stopping = this.#endProcesses()
       .then(() => {
         if (signal.aborted) return this.snapshot();
@@ -380,7 +375,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const line = [bin, ...args].join(" ");
     this.set({ status: "starting", phase: `Starting ${line}`, command: line, port });
     this.log("system", `$ ${line}`);
-    const { env, startTimeoutMs } = this.#options;
+    const { env, lateAfterMs } = this.#options;
     const server = startDevServer({
       dir: this.dir,
       framework: project.framework,
@@ -397,16 +392,17 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
     const found = new AbortController();
     const searching = AbortSignal.any([signal, found.signal]);
-    const late = `The app started, but no page answered within ${Math.round(startTimeoutMs / 1000)}s.`;
+    // A first build may take many minutes, so only the program's exit or Stop ends the search for its page.
+    const sayLate = () => signal.aborted || this.set({ phase: "Still starting: no page has answered yet" });
+    const late = setTimeout(sayLate, lateAfterMs);
     const outcome = await Promise.race([
       server.exited.then((exit) => ({ exit, answer: null })),
       server.findPage(searching).then((answer) => ({ answer, exit: null })),
-      pause(startTimeoutMs, null, { signal: searching }).catch(() => null),
     ]);
+    clearTimeout(late);
     found.abort();
     void server.exited.then((exit) => this.#exited(server, exit, line));
     if (signal.aborted) return this.snapshot();
-    if (!outcome) return this.fail("start", `${server.text()}\n${late}`, { command: line });
     if (!outcome.answer) {
       const code = outcome.exit?.code ?? null;
       const text = code === 0 ? `${server.text()}\n${NO_PAGE}` : server.text() || `Exited with code ${code}.`;
@@ -623,7 +619,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   async #prepare(
     { packageManager, command, needsInstall }: DetectedProject,
     signal: AbortSignal,
-    { forceInstall, offline, byPerson, mayRun }: StartOptions,
+    { forceInstall, byPerson, mayRun }: StartOptions,
   ): Promise<RunnerSnapshot | undefined> {
     const { env, installNode } = this.#options;
     const needsNode = [packageManager, command?.bin].some((name) => name && NODE_COMMANDS.includes(name));
@@ -637,51 +633,39 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     }
     // Never force an install for a static page: installing runs scripts of the project, and showing a page needs no permission.
     if (!packageManager || !(needsInstall || (command && forceInstall))) return undefined;
-    if (!offline) return this.#install(packageManager, signal);
-    const text = "network request failed: this computer is offline (ENOTFOUND registry).";
-    return this.fail("install", text, { command: `${packageManager} install`, retryable: true, ...this.#mayWork() });
+    return this.#install(packageManager, signal);
   }
 
   /** Installs the project's packages. Returns the failed state, or undefined on success and for a replaced run. */
   async #install(manager: PackageManager, signal: AbortSignal): Promise<RunnerSnapshot | undefined> {
-    const { env, installTimeoutMs } = this.#options;
+    const { env } = this.#options;
     const command = `${manager} install`;
     this.set({ status: "installing", phase: "Installing dependencies", error: undefined });
     this.log("system", `$ ${command}`);
-    const { exited, text, end } = startProgram(manager, ["install"], {
+    const program = startProgram(manager, ["install"], {
       dir: this.dir,
       env: { ...env, ...installEnv(manager, env) },
       onRawLine: (stream, line) => this.#log.print(stream, line),
     });
-    let cutShort = "";
-    this.#endInstall = (reason) => {
-      cutShort = reason;
-      this.#tidy(end());
-    };
-    const timer = setTimeout(this.#endInstall, installTimeoutMs, `Timed out after ${Math.round(installTimeoutMs / 1000)}s.`);
-    const { code } = await exited;
-    clearTimeout(timer);
+    const { code } = await this.#exitOf(program, signal);
     // npm may exit with code 0 when it is killed.
-    const isWhole = code === 0 && !cutShort;
+    const isWhole = code === 0 && !signal.aborted;
     recordInstall(this.dir, isWhole);
     if (signal.aborted) return undefined;
     if (!isWhole) {
-      const output = `${text()}${cutShort}`;
+      const output = program.text();
       const retryable = classifyFailure(output).category === "network";
-      return this.fail("install", output, { command, retryable, ...this.#mayWork() });
+      return this.fail("install", output, { command, retryable, ...(hasPackages(this.dir) && { startable: true }) });
     }
     this.log("system", "✓ Dependencies installed");
     return undefined;
   }
 
-  /** Whether the app may work although its installation failed. */
-  #mayWork = () => hasPackages(this.dir) && ({ startable: true } as const);
-
-  /** Cancels a running install. Returns whether there was one. By default, the install then fails because of a lost connection. */
-  cancelInstall(reason = LOST_CONNECTION): boolean {
-    if (this.state.status !== "installing") return false;
-    this.#endInstall(reason);
-    return true;
+  /** Waits until an install or build has ended. There is no timeout: on a slow line or computer, it would fail each time. */
+  async #exitOf(program: Program, signal: AbortSignal): Promise<ProgramExit> {
+    const end = () => this.#tidy(program.end());
+    signal.addEventListener("abort", end, { once: true });
+    return program.exited.finally(() => signal.removeEventListener("abort", end));
   }
 
   // Build -----------------------------------------------------------------------------------------------------------
@@ -700,14 +684,14 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return building;
   }
 
-  async #build({ bin, args, env, offline }: BuildCommand): Promise<BuildFailure | null> {
+  async #build({ bin, args, env }: BuildCommand): Promise<BuildFailure | null> {
     const wasUp = this.live || this.#starting !== null;
     if (wasUp) await this.stop();
     const before = this.state;
     const signal = this.#takeOver();
     // A static page may need packages only for its build.
     const packages = { packageManager: detectPackageManager(this.dir).name, needsInstall: needsInstall(this.dir) };
-    const failed = await this.#prepare({ ...detectProject(this.dir), ...packages }, signal, { offline, byPerson: true });
+    const failed = await this.#prepare({ ...detectProject(this.dir), ...packages }, signal, { byPerson: true });
     const summary = failed || signal.aborted ? null : await this.#runBuild({ bin, args, env }, signal);
     if (signal.aborted) return { stage: "build", summary: "It was stopped." };
     // This start waits for the build, like any other.
@@ -726,21 +710,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       env: { ...this.#options.env, ...env },
       onRawLine: (stream, text) => this.#log.print(stream, text),
     });
-    const end = () => this.#tidy(program.end());
-    signal.addEventListener("abort", end, { once: true });
-    let isLate = false;
-    const timer = setTimeout(() => {
-      isLate = true;
-      end();
-    }, BUILD_LIMIT_MS);
-    const { code } = await program.exited;
-    clearTimeout(timer);
-    signal.removeEventListener("abort", end);
-    if (signal.aborted || (code === 0 && !isLate)) return null;
+    const { code } = await this.#exitOf(program, signal);
+    if (signal.aborted || code === 0) return null;
     const text = program.text();
-    const summary = isLate
-      ? `It took longer than ${BUILD_LIMIT_MS / 60_000} minutes.`
-      : (errorLine(stripAnsi(text).split("\n").map(redact)) ?? classifyFailure(text).summary);
+    const summary = errorLine(stripAnsi(text).split("\n").map(redact)) ?? classifyFailure(text).summary;
     this.log("system", `✗ build failed: ${summary}`);
     return summary;
   }

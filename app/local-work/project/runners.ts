@@ -94,9 +94,6 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
     /** Whether a URL on this computer belongs to a running project. */
     isProjectUrl: (address: string): boolean =>
       [...runners.values()].some(({ live, state }) => live && state.url && new URL(state.url).port === new URL(address).port),
-    cancelInstalls() {
-      for (const runner of runners.values()) runner.cancelInstall();
-    },
     /** Restarts runs that failed because of the network. If a project's commands have changed since, it waits for the person. */
     restartFailed(dirs: string[]) {
       for (const dir of dirs) {

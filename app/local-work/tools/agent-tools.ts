@@ -97,6 +97,8 @@ export function createPreviewTools(collaborators: Collaborators) {
       }
       // The current run continues until a new one is allowed.
       if (!mayRun()) return { text: CHANGED_MEANWHILE, isError: true };
+      // A start has no timeout: without this, a server that hangs could never be restarted.
+      if (restart === true && runner.state.status === "starting") await runner.stop();
       const ownsWork = !isBusy(runner);
       let isOther = false;
       const started = runner.start({

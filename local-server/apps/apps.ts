@@ -312,8 +312,17 @@ export function createApps({
     visit: <Result>(workspaceId: string, brimloId: number, work: (process: AppProcess) => Promise<Result>) =>
       use({ workspaceId, brimloId, chatId: null }, "person", work, "visitor"),
 
-    /** Runs the app on a copy of its data, for a trial. The process ends when the object is released, after two minutes at the latest. */
-    async connectForTrial({ signal }: Session, workspaceId: string, brimloId: number, chatId?: number | null) {
+    /**
+     * Runs the app on a copy of its data, for a trial. The process ends when the object is released, or after `limit` ms: a page may forget
+     * to release it.
+     */
+    async connectForTrial(
+      { signal }: Session,
+      workspaceId: string,
+      brimloId: number,
+      chatId?: number | null,
+      { limit = TRIAL_LIMIT }: { limit?: number | null } = {},
+    ) {
       const branch = branchOf(workspaceId, brimloId, chatId);
       const modules = serverModules(filesOfBranch(branch));
       if (!modules["server.js"])
@@ -341,7 +350,7 @@ export function createApps({
           throw error;
         });
       const end = () => void process.end("The trial is over.");
-      const timer = setTimeout(end, TRIAL_LIMIT).unref();
+      const timer = limit === null ? undefined : setTimeout(end, limit).unref();
       signal.addEventListener("abort", end, { once: true });
       void process.ended.then(() => {
         clearTimeout(timer);

@@ -5,13 +5,13 @@ import { PublicError } from "../public-error.ts";
 import { createVideoEncoder } from "./encode-video.ts";
 import { type ShownApp, showApp } from "./render-app.ts";
 
-/** Timeout in ms. The copy of the app that the export uses is deleted soon after. */
+/** Timeout in ms for drawing the page, and for each frame of a video. Above it, the page hangs. */
 const LIMIT = 115_000;
+/** Timeout in ms for the whole export, since only a few run in parallel. A video takes 20 s, or minutes on a slow computer. */
+const WHOLE_LIMIT = 900_000;
 const SCREEN = { width: 1280, height: 720 };
 const FRAMES_A_SECOND = 30;
 const SECONDS = 10;
-const LATE = "This app took too long to be drawn. Try again.";
-const STILL = "Nothing moves in this app, so there is nothing to record.";
 
 /** The app to export: the accepted version, or the one proposed in a chat. */
 type Wanted = { session: Session; workspaceId: string; brimloId: number; chatId?: number | null };
@@ -21,25 +21,28 @@ export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos 
   async function make(
     { session, workspaceId, brimloId, chatId }: Wanted,
     verb: "export" | "record",
-    work: (shown: ShownApp) => Promise<Uint8Array>,
-    lateReason = () => LATE,
+    work: (shown: ShownApp, onFrame: () => void) => Promise<Uint8Array>,
   ): Promise<ReadableStream<Uint8Array>> {
     const page = await apps.page(workspaceId, brimloId, chatId);
     if (!page) throw new PublicError(`This app has no page yet, so there is nothing to ${verb}.`);
     if (page.failure) throw new PublicError(`This app’s page can’t be built. Mend it, then try again.\n${page.failure}`);
-    const app = await apps.connectForTrial(session, workspaceId, brimloId, chatId);
-    const limit = AbortSignal.timeout(LIMIT);
+    const app = await apps.connectForTrial(session, workspaceId, brimloId, chatId, { limit: null });
+    const limit = new AbortController();
+    const timer = setTimeout(() => limit.abort(), LIMIT);
+    const wholeTimer = setTimeout(() => limit.abort(), WHOLE_LIMIT);
     let shown: ShownApp | null = null;
     try {
       const { title } = brimlos.get(workspaceId, brimloId);
-      const signal = AbortSignal.any([session.signal, limit]);
+      const signal = AbortSignal.any([session.signal, limit.signal]);
       shown = await showApp({ title, jsCode: page.jsCode, app, ...SCREEN, isFilmed: verb === "record", signal });
       if (shown.isEmpty) throw new PublicError(`This app shows nothing, so there is nothing to ${verb}.`);
-      return new Blob([(await work(shown)) as Uint8Array<ArrayBuffer>]).stream();
+      return new Blob([(await work(shown, () => timer.refresh())) as Uint8Array<ArrayBuffer>]).stream();
     } catch (error) {
-      if (limit.aborted) throw new PublicError(lateReason());
+      if (limit.signal.aborted) throw new PublicError("This app took too long to be drawn. Try again.");
       throw error;
     } finally {
+      clearTimeout(timer);
+      clearTimeout(wholeTimer);
       await shown?.close();
       (app as unknown as Disposable)[Symbol.dispose]();
     }
@@ -50,20 +53,19 @@ export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos 
     png: (wanted: Wanted) => make(wanted, "export", (shown) => shown.png()),
     async mp4(wanted: Wanted) {
       await using film = await createVideoEncoder(FRAMES_A_SECOND);
-      let first: Uint8Array | null = null;
-      let moves = false;
-      const record = async (shown: ShownApp) => {
+      return await make(wanted, "record", async (shown, onFrame) => {
+        let first: Uint8Array | null = null;
+        let moves = false;
         for (let frame = 0; frame < SECONDS * FRAMES_A_SECOND; frame++) {
           const picture = await shown.step(1000 / FRAMES_A_SECOND);
+          onFrame();
           first ??= picture;
           moves ||= Buffer.compare(first, picture) !== 0;
           await film.add(picture);
         }
-        if (!moves) throw new PublicError(STILL);
+        if (!moves) throw new PublicError("Nothing moves in this app, so there is nothing to record.");
         return film.end();
-      };
-      // On a slow computer, the time limit may end before the last frame.
-      return await make(wanted, "record", record, () => (first && !moves ? STILL : LATE));
+      });
     },
   };
 }

@@ -25,11 +25,14 @@ const NO_PEERS =
  * proxy: nothing listens on port 1. By default, Chromium would connect to this computer directly.
  */
 const NO_NETWORK = ["--proxy-server=http://127.0.0.1:1", "--proxy-bypass-list=<-loopback>"];
-const DRAWN_WITHIN = 10_000;
-/** Maximum ms to wait for animations, such as growing charts and counters. Longer ones are considered endless. */
-const STILL_WITHIN = 2_000;
 const LOOK_MS = 30;
-const SETTLED_AFTER = 150;
+/**
+ * Limits in looks at the page, one every 30 ms. They aren't times: on a busy computer, each look takes longer, like the page's own scripts.
+ * A page is drawn after 5 looks without a change, or 70 looks after its last request: longer animations are considered endless.
+ */
+const SETTLED_AFTER = 5;
+const STILL_WITHIN = 70;
+const DRAWN_WITHIN = 330;
 const LONG_PAGE = 8_000;
 /**
  * Page script: returns the number of changes since the start and whether all images are loaded. Lazy images are ignored. Returns an empty
@@ -256,17 +259,17 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
     let looks = "";
     /** Waits until the page stops changing. */
     async function settle() {
-      const started = Date.now();
-      let [changed, waited] = [started, started];
+      let [now, changed, waited] = [0, 0, 0];
       for (; ; await pause(LOOK_MS)) {
         // With a stopped clock, an app that draws after a delay would never draw.
         if (isFilmed && !looks) await evaluate(`velmoStep(${LOOK_MS})`);
         const before = looks;
         looks = String(await evaluate(LOOK));
-        const now = Date.now();
+        // Don't count before the page has received the app's code.
+        if (!files[`${ADDRESS}app.js`]) now++;
         if (!looks.endsWith("true") || calls > 0) waited = now;
         if (looks !== before || waited === now) changed = now;
-        if (now - changed >= SETTLED_AFTER || now - waited > STILL_WITHIN || now - started > DRAWN_WITHIN) return;
+        if (now - changed >= SETTLED_AFTER || now - waited > STILL_WITHIN || now > DRAWN_WITHIN) return;
       }
     }
     await settle();

@@ -1,11 +1,15 @@
 /** Finds the task that a tool call comes from. The engine's MCP calls don't contain it, so the call is matched with the engine's events. */
 import { setTimeout as pause } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
+import { callStopped, currentCall } from "../../tools/call-context.ts";
 import type { ToolArguments } from "../../tools/tool-server.ts";
 import type { EngineFeed } from "./feed.ts";
 
-/** Timeout in ms for the matching event. The call arrives over MCP and its event over the event stream, in either order. */
-const WAIT_MS = 400;
+/**
+ * Timeout in ms for the matching event. The call arrives over MCP and its event over the event stream, in either order, and on a busy
+ * computer seconds apart. Above the timeout, the event was lost with its connection.
+ */
+const WAIT_MS = 30_000;
 const STEP_MS = 40;
 
 export function createToolCallOrigins(feed: Pick<EngineFeed, "on" | "turns">) {
@@ -25,8 +29,12 @@ export function createToolCallOrigins(feed: Pick<EngineFeed, "on" | "turns">) {
   return async function taskOf(tool: string, args: ToolArguments): Promise<string | null> {
     const only = feed.turns.onlyWorking();
     if (only) return only;
-    for (let waited = 0; waited <= WAIT_MS; waited += STEP_MS) {
-      const calls = [...running.values()].filter((call) => call.tool.endsWith(`_${tool}`) && isDeepStrictEqual(call.input, args));
+    // A tool may run another one, for which the engine sends no event.
+    const asked = currentCall() ?? { tool, args };
+    for (let waited = 0; waited <= WAIT_MS && !callStopped(); waited += STEP_MS) {
+      const calls = [...running.values()].filter(
+        (call) => call.tool.endsWith(`_${asked.tool}`) && isDeepStrictEqual(call.input, asked.args),
+      );
       const tasks = new Set(calls.map(({ task }) => task));
       if (tasks.size) return tasks.size === 1 ? [...tasks][0]! : null;
       if (!feed.turns.working().length) return null;

@@ -8,7 +8,8 @@ import type { WebContents } from "electron";
 import { attach } from "./page-connection.ts";
 import { isPersonPressing } from "./user-activation.ts";
 
-type Ask = () => Promise<boolean>;
+/** `silent` is set if the page doesn't respond, and aborts when the prompt isn't needed any more. */
+type Ask = (silent?: AbortSignal) => Promise<boolean>;
 /** The sites that the agent may use. */
 export type SiteGate = {
   isAllowed: (url: string) => boolean;
@@ -16,6 +17,7 @@ export type SiteGate = {
   ask: (url: string) => Promise<boolean>;
 };
 
+/** Time in ms after which the person may close a page that doesn't respond to the closing. */
 const HANGS_MS = 2_000;
 
 const guards = new WeakMap<WebContents, ReturnType<typeof guardUnload>>();
@@ -125,19 +127,24 @@ export function guardUnload(page: WebContents, askPerson: Ask) {
     /** Closes the page. If the page has a `beforeunload` prompt, the person is asked first. Returns false if the page stays open. */
     async close(): Promise<boolean> {
       isClosing = true;
-      let hasAnswered = false;
+      const answered = new AbortController();
       const gone = new Promise<boolean>((resolve) => page.once("destroyed", () => resolve(true)));
       const stays = new Promise<boolean>((resolve) =>
         page.once("will-prevent-unload", async () => {
-          hasAnswered = true;
+          answered.abort();
           if (await ask()) page.close();
           else resolve(false);
         }),
       );
       page.close({ waitForBeforeUnload: true });
-      // A page that doesn't respond within this time is closed without a prompt.
-      void pause(HANGS_MS).then(() => hasAnswered || page.isDestroyed() || page.close());
+      // The page may only be busy, and contain unsaved text. If the person waits, the page still closes when it responds.
+      async function closeSilentPage() {
+        await pause(HANGS_MS, undefined, { signal: answered.signal });
+        if ((await askPerson(answered.signal)) && !answered.signal.aborted) page.close();
+      }
+      closeSilentPage().catch(() => {});
       return Promise.race([gone, stays]).finally(() => {
+        answered.abort();
         isClosing = false;
       });
     },

@@ -6,7 +6,13 @@ import { type BaseWindow, dialog } from "electron";
 
 export const PAGE_ASKS = "The page says that what was entered there may not be saved.";
 
-async function agrees(window: BaseWindow, message: string, detail: string, buttons: [string, string]): Promise<boolean> {
+async function agrees(
+  window: BaseWindow,
+  message: string,
+  detail: string,
+  buttons: [string, string],
+  signal?: AbortSignal,
+): Promise<boolean> {
   const { response } = await dialog.showMessageBox(window, {
     message,
     detail,
@@ -14,6 +20,7 @@ async function agrees(window: BaseWindow, message: string, detail: string, butto
     cancelId: 0,
     defaultId: 0,
     noLink: true,
+    ...(signal && { signal }),
   });
   return response === 1;
 }
@@ -27,4 +34,8 @@ export const askToRepeat = (window: BaseWindow) =>
     ["Cancel", "Send again"],
   );
 
-export const askToLeave = (window: BaseWindow) => agrees(window, "Leave this page?", PAGE_ASKS, ["Stay", "Leave"]);
+/** `silent` is set if the page doesn't respond, and closes the dialog when it aborts. */
+export const askToLeave = (window: BaseWindow, silent?: AbortSignal) =>
+  silent
+    ? agrees(window, "This page doesn’t answer. Close it all the same?", "Unsaved text in it is lost.", ["Wait", "Close"], silent)
+    : agrees(window, "Leave this page?", PAGE_ASKS, ["Stay", "Leave"]);

@@ -42,7 +42,7 @@ type Guards = {
   /** Asks the person whether a reload may submit the form again. */
   mayRepeat: (over: BaseWindow) => Promise<boolean>;
   /** Asks the person to confirm leaving a page that has a `beforeunload` handler. */
-  mayLeave: (over: BaseWindow) => Promise<boolean>;
+  mayLeave: (over: BaseWindow, silent?: AbortSignal) => Promise<boolean>;
   /** Form recovery for text typed in popups. */
   words?: {
     opened: (page: WebContents) => void;
@@ -65,7 +65,7 @@ export function guardPopups(page: WebContents, guards: Guards) {
     blockOtherNavigation(webContents);
     trackFormSubmissions(webContents);
     showLoadErrors(webContents, () => words?.left(webContents));
-    const { close } = guardUnload(webContents, () => mayLeave(window));
+    const { close } = guardUnload(webContents, (silent) => mayLeave(window, silent));
     window.on("close", (event) => {
       if (webContents.isDestroyed()) return;
       event.preventDefault();

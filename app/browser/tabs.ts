@@ -57,7 +57,7 @@ type Collaborators = {
   /** Asks the person whether a reload may submit the form again. */
   mayRepeat: (over: BaseWindow) => Promise<boolean>;
   /** Asks the person to confirm leaving a page that has a `beforeunload` handler. */
-  mayLeave: (over: BaseWindow) => Promise<boolean>;
+  mayLeave: (over: BaseWindow, silent?: AbortSignal) => Promise<boolean>;
   /** Stores and restores text that the person typed on web pages. */
   words: FormRecovery;
   copy: (text: string) => void;
@@ -173,7 +173,7 @@ export function createBrowserTabs(
     guardPopups(page, { popups, mayRepeat, mayLeave, words: inWindows });
     blockOtherNavigation(page, first);
     trackFormSubmissions(page);
-    guardUnload(page, () => mayLeave(window));
+    guardUnload(page, (silent) => mayLeave(window, silent));
     function hear(what: "caret" | FormInputReport) {
       if (what === "caret") tab.holder.take();
       else hearWords(page, what);

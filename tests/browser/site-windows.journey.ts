@@ -143,6 +143,33 @@ test("keys go to the focused page, and closing a site's window with unsaved text
   expect(await page.evaluate("globalThis.isAsBefore")).toBe(true);
 });
 
+test("a busy page with unsaved text isn't closed without a confirmation", async () => {
+  const letter = server.page(`<title>Compose</title><body style="margin:0"><textarea style="width:400px;height:300px" oninput="
+    document.title = value; onbeforeunload = (event) => event.preventDefault();
+    if (value.endsWith('.')) setTimeout(() => { for (const end = Date.now() + 6000; Date.now() < end; ); }, 200)"></textarea>`);
+  const mail = server.page(`<title>Post</title><body style="margin:0">
+    <button style="width:200px;height:50px" onclick="open('${letter}', 'busy', 'width=500,height=400')">Compose</button>`);
+  await visit(mail, "Post");
+  const opened = app.page.context().waitForEvent("page");
+  await pictureIn(app.page).click({ position: { x: 50, y: 25 } });
+  const window = await opened;
+  await until(async () => expect(await window.title()).toBe("Compose"));
+  await pictureIn(window).click({ position: { x: 50, y: 25 } });
+  await window.keyboard.type("Dear Eve.");
+  await until(async () => expect(await window.title()).toBe("Dear Eve."));
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  await window.keyboard.press("Control+w");
+  await app.dialog("This page doesn’t answer. Close it all the same?");
+  // When the page responds again, it asks by itself.
+  await (await app.dialog("Leave this page?")).getByRole("button", { name: "Stay" }).click();
+  await pictureIn(window).click({ position: { x: 50, y: 25 } });
+  await window.keyboard.type("x");
+  await until(async () => expect(await window.title()).toContain("x"));
+  await window.keyboard.press("Control+w");
+  await (await app.dialog("Leave this page?")).getByRole("button", { name: "Leave" }).click();
+  await until(() => expect(window.isClosed()).toBe(true));
+});
+
 test("a context menu opens once, at the pointer, and its selected item runs", async () => {
   const { page } = app;
   await visit(

@@ -233,7 +233,6 @@ function unexpectedError({ code, message }: NodeJS.ErrnoException): FailedBuild 
 }
 
 function classifyStepFailure(step: RecipeStep, excerpt: string, { kind, message }: NonNullable<StepResult["failure"]>) {
-  if (kind === "timeout") return { category: "timeout", summary: message };
   if (kind === "missing") {
     const name = basename(step.command);
     // The project may use a package manager that Velmo doesn't install.

@@ -7,7 +7,6 @@ import { startProgram } from "../programs/program.ts";
 import { endGradleBuild } from "./android/gradle-daemons.ts";
 import type { RecipeStep } from "./types.ts";
 
-const TIMEOUT_MS = 15 * 60_000;
 const TAIL_LINES = 200;
 
 type Options = {
@@ -21,13 +20,13 @@ type Options = {
 };
 
 /** `tail` contains the last lines. `failure` is also set if the step was stopped. */
-export type StepResult = { tail: string[]; failure: null | { message: string; kind: "exit" | "timeout" | "missing" } };
+export type StepResult = { tail: string[]; failure: null | { message: string; kind: "exit" | "missing" } };
 
-/** Runs one build step and waits for its end. */
+/** Runs one build step and waits for its end. There is no timeout: on a slow line or computer, each try would fail. */
 export async function runStep(step: RecipeStep, { signal, onLine, secrets = [], ...options }: Options): Promise<StepResult> {
-  const { name, command, args, cwd, timeoutMs = TIMEOUT_MS, makeExecutable } = step;
+  const { name, command, args, cwd, makeExecutable } = step;
   const tail: string[] = [];
-  const failed = (message: string, kind: "exit" | "timeout" | "missing" = "exit") => ({ tail, failure: { message, kind } });
+  const failed = (message: string, kind: "exit" | "missing" = "exit") => ({ tail, failure: { message, kind } });
   if (signal.aborted) return failed(`${name} was stopped before it started.`);
 
   const env = { ...options.env, ...step.env };
@@ -36,14 +35,12 @@ export async function runStep(step: RecipeStep, { signal, onLine, secrets = [], 
   if (isAbsolute(command) ? !existsSync(command) : !findProgram(command, env))
     return failed(`${command} was not found.`, "missing");
 
-  const timeout = AbortSignal.timeout(timeoutMs);
-  const over = AbortSignal.any([signal, timeout]);
   const start = invocation(command, args, { env });
   const program = startProgram(start.command, start.args, {
     dir: cwd,
     shell: start.shell,
     env,
-    signal: over,
+    signal,
     onLine(_stream, printed) {
       const line = scrubSecrets(printed, secrets).trimEnd();
       if (!line) return;
@@ -53,12 +50,9 @@ export async function runStep(step: RecipeStep, { signal, onLine, secrets = [], 
     },
   });
   const { code } = await program.exited;
-  if (over.aborted) {
+  if (signal.aborted) {
     await program.end();
     if (step.gradle) await endGradleBuild(cwd, env);
-  }
-  if (timeout.aborted) {
-    return failed(`${name} took longer than ${Math.floor(timeoutMs / 60_000)} minutes and was stopped.`, "timeout");
   }
   return code === 0 ? { tail, failure: null } : failed(`${name} failed (exit ${code}).`);
 }

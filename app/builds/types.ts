@@ -26,7 +26,6 @@ export type RecipeStep = {
   cwd: string;
   /** Added to the build's environment variables. */
   env?: Record<string, string>;
-  timeoutMs?: number;
   /** The step runs Gradle, directly or through Flutter. Only these steps get the signing key. */
   gradle?: true;
   /** Error text if the step fails for an unknown reason. Set it only if such a failure must be the project's fault. */

@@ -6,9 +6,6 @@ import type { AndroidFormat, BuildRecipe, BuildTarget, RecipeStep } from "../typ
 import { expoConfigChanged } from "./expo.ts";
 import { gradleAndroid, WRAPPER } from "./gradle-project.ts";
 
-/** Long enough to download Gradle and all libraries in the first build. */
-const GRADLE_TIMEOUT_MS = 45 * 60_000;
-
 type Options = {
   formats?: readonly AndroidFormat[];
   /** Build from scratch. */
@@ -37,7 +34,6 @@ export function androidRecipe(dir: string, { via }: BuildTarget, options: Option
     ],
     cwd: root,
     gradle: true,
-    timeoutMs: GRADLE_TIMEOUT_MS,
     ...(wrapper ? { makeExecutable: wrapper } : {}),
   };
   return {

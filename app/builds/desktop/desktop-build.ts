@@ -107,7 +107,6 @@ function electronSteps(dir: string, output: string): RecipeStep[] {
       cwd: dir,
       // Without this, `electron-builder` signs with any identity in the person's keychain.
       env: { CSC_IDENTITY_AUTO_DISCOVERY: "false" },
-      timeoutMs: 30 * 60_000,
     },
   ];
 }

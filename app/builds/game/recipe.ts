@@ -4,8 +4,6 @@ import { appIdentity, fileBase } from "../identity.ts";
 import type { BuildRecipe, GameTarget, RecipeStep } from "../types.ts";
 import { godotPresetsFile, PLATFORMS, type Preset, parsePresets } from "./presets.ts";
 
-const TIMEOUT_MS = 20 * 60_000;
-
 /** Default folder for exports. All files in it were exported and may be overwritten. */
 export const EXPORTS = "dist/game";
 
@@ -60,7 +58,6 @@ export function godotRecipe(dir: string, output: string, targets: readonly GameT
     command: "godot",
     args: ["--headless", "--path", dir, ...args],
     cwd: dir,
-    timeoutMs: TIMEOUT_MS,
   });
   const exports = exported.map(({ name, made }) => step(`Export for ${name}`, "--export-release", name, made));
   return {

@@ -23,7 +23,7 @@ export const PUBLIC_MODELS_FILE = "public-models.json";
 /** Replaces the engine's `bash` tool, which would start commands with the engine's password in their environment. */
 const SHELL_TOOL = `export default {
   description: ${JSON.stringify(
-    `Runs one shell command in the project folder and gives its output. The shell is POSIX; nothing can be typed into a running command. Use the file tools to read, search and edit. You may also pass "workdir" (a folder inside the project, instead of cd) and "timeout" (milliseconds: a command is ended after 120000, wherever it is, so give a script with much to do more; installs, builds and tests have long ones by themselves).`,
+    `Runs one shell command in the project folder and gives its output. The shell is POSIX; nothing can be typed into a running command. Use the file tools to read, search and edit. You may also pass "workdir" (a folder inside the project, instead of cd) and "timeout" (milliseconds after which the command is ended, wherever it is). Without it, a command that takes long goes on: run exactly the same command again to wait for its end.`,
   )},
   args: {
     command: { type: "string", description: "The command" },

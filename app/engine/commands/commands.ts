@@ -16,13 +16,13 @@ import { shellFor } from "./posix-shell.ts";
 
 export type CommandCall = { session: string; call: string; command: string };
 export type CommandRequest = CommandCall & { cwd: string; timeout?: number | undefined };
-/** `exit` is null for a command that was stopped. */
+/** `exit` is null for a command that was stopped, and undefined for one that is still running. */
 export type CommandResult = {
   output: string;
   /** The end of the output, as it was shown while the command ran. */
   shown: string;
-  exit: number | null;
-  /** The command exceeded its timeout. */
+  exit: number | null | undefined;
+  /** The command exceeded the timeout that the agent had set. */
   timedOut?: boolean;
 };
 
@@ -33,8 +33,9 @@ export type CommandRun = {
   /** The paths that the command writes, including everything below them. Null if it may write anywhere. */
   writes: string[] | null;
   start: number;
+  /** Resolves when the command has ended or continues in the background. */
   over: Promise<unknown>;
-  /** Whether a background process of the command still runs. Always false on Windows, where the check takes a second. */
+  /** Whether the command or a background process of it still runs. Windows: only the command, since the check takes a second. */
   hasLeft: () => Promise<boolean>;
 };
 
@@ -46,6 +47,8 @@ const BLOCKED_VARIABLES =
   /^(?:OPENCODE_|VELMO_|BASH_FUNC_|GREP_|(?:BASH_ENV|ENV|CDPATH|GLOBIGNORE|SHELLOPTS|BASHOPTS|POSIXLY_CORRECT)$)/;
 /** Disables the Gradle daemon: several tasks would share it, so it couldn't be ended with one of them. */
 const NO_GRADLE_DAEMON = "-Dorg.gradle.daemon=false";
+const STILL_RUNNING =
+  "The command is still running and goes on. Run exactly the same command again to wait for its end: it isn't started twice.";
 const NO_POSIX_SHELL =
   "Windows’ own shell ran this, which knows no POSIX commands. Git for Windows brings a shell that does: the person gets it at https://git-scm.com/downloads.";
 const MAX_KEPT = 4_000_000;
@@ -64,6 +67,12 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
   /** Allowed commands that haven't run yet, each with the paths that it writes, or null if these are unknown. */
   const allowed = new Map<string, string[] | null>();
   const keyOf = ({ session, call, command }: CommandCall) => JSON.stringify([session, call, command]);
+  /** Commands that continue after their call was answered, until their result was returned. */
+  const continued = new Map<string, ReturnType<typeof start>>();
+  /** Later turns may run these commands again, as soon as they have ended. */
+  function forgetContinued(concerns: (session: string) => boolean) {
+    for (const [key, { exited }] of continued) if (concerns(JSON.parse(key)[0])) void exited.then(() => continued.delete(key));
+  }
 
   function environment(isLimited: boolean): NodeJS.ProcessEnv {
     const kept = Object.entries(env).filter(([name]) => !BLOCKED_VARIABLES.test(name));
@@ -82,18 +91,28 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
     allowed.delete(keyOf(request));
     if (signal.aborted) return refusal("Stopped before it began.", 130);
     if (writes === undefined) return refusal("This command was not allowed.", 126);
-    const start = Date.now();
+    const { session, command, cwd } = request;
+    const key = JSON.stringify([session, command, cwd]);
+    const known = continued.get(key);
+    const begun = Date.now();
     // Only the person's permission covers programs that Git would start. Commands without it are known by the paths that they write.
-    const { result, over, run } = runNow(request, signal, writes !== null);
+    const started = known ?? start(request, writes !== null);
+    const answer = started.answer(request, signal);
     const hasLeft = async () =>
-      process.platform !== "win32" &&
-      (await processRegistry.running(new Set([request.session]))).some((program) => program.run === run);
-    onRun({ session: request.session, command: request.command, writes, start, over, hasLeft });
+      started.run.exitedAt === null ||
+      (process.platform !== "win32" &&
+        (await processRegistry.running(new Set([session]))).some((program) => program.run === started.run));
+    const over = answer.then(({ exit }) => (exit === undefined ? null : started.exited));
+    if (!known) onRun({ session, command, writes, start: begun, over, hasLeft });
+    const result = await answer;
+    if (result.exit === undefined) continued.set(key, started);
+    else continued.delete(key);
     return result;
   }
 
-  function runNow(request: CommandRequest, signal: AbortSignal, isLimited: boolean) {
+  function start(request: CommandRequest, isLimited: boolean) {
     const { session, command, cwd } = request;
+    let call: CommandCall = request;
     const { bin, args, isPosix, ps, ...how } = shellFor(command, env);
     const { child, run } = startProcess(bin, args, { dir: cwd, env: environment(isLimited), ...how });
     run.ps = ps;
@@ -104,19 +123,12 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
       if (text.length > MAX_KEPT) text = text.slice(-MAX_KEPT / 2);
       if (Date.now() - lastShown < SHOW_EVERY) return;
       lastShown = Date.now();
-      onOutput(request, outputTail(text));
+      onOutput(call, outputTail(text));
     };
     for (const stream of [child.stdout, child.stderr]) stream?.setEncoding("utf8").on("data", add);
 
-    const limit = commandTimeout(command, request.timeout);
-    let timedOut = false;
     let stopWaiting = () => {};
     const end = () => void killTree([run], { graceMs: GRACE_MS }).then(() => setTimeout(stopWaiting, OUTPUT_FLUSH_MS));
-    signal.addEventListener("abort", end, { once: true });
-    const timer = setTimeout(() => {
-      timedOut = true;
-      end();
-    }, limit);
     const exited = new Promise<number | null>((resolve) => {
       // Called after the process tree was killed. A program that the person works in isn't killed, and must not delay the result.
       stopWaiting = () => resolve(null);
@@ -132,16 +144,33 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
       });
     });
     processRegistry.note({ owner: session, label: command, run }, exited);
-    const over = exited.then((exit) => {
+
+    /**
+     * Waits for the command's end. A command that takes longer than usual continues and is answered without an exit code, unless the agent
+     * has set a timeout.
+     */
+    async function answer(request: CommandRequest, signal: AbortSignal): Promise<CommandResult> {
+      call = request;
+      const limit = commandTimeout(command, request.timeout);
+      let timedOut = false;
+      signal.addEventListener("abort", end, { once: true });
+      let timer: NodeJS.Timeout | undefined;
+      const stopsWaiting = new Promise<null | undefined>((resolve) => {
+        // Don't wait for the process after an abort: the engine soon stops listening, while the command may need a moment to end.
+        signal.addEventListener("abort", () => resolve(null), { once: true });
+        timer = setTimeout(() => {
+          timedOut = limit === request.timeout;
+          if (timedOut) end();
+          else resolve(undefined);
+        }, limit);
+      });
+      const exit = await Promise.race([exited, stopsWaiting]);
       clearTimeout(timer);
       signal.removeEventListener("abort", end);
-      return exit;
-    });
-    // Don't wait for the process after an abort: the engine soon stops listening, while the command may need a moment to end.
-    const calledOff = new Promise<null>((resolve) => signal.addEventListener("abort", () => resolve(null), { once: true }));
-
-    async function answer(): Promise<CommandResult> {
-      const exit = await Promise.race([over, calledOff]);
+      if (exit === undefined) {
+        const output = boundOutput(stripAnsi(text), { limit: 400_000, noun: "output" }).text;
+        return { output: `${output}\n\n${STILL_RUNNING}`, shown: outputTail(text), exit };
+      }
       const ending = timedOut
         ? `The command was ended after ${Math.round(limit / 1000)} seconds.`
         : exit === null && "Stopped before it finished.";
@@ -151,7 +180,7 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
       const output = boundOutput(stripAnsi(text), { limit: 400_000, noun: "output" }).text || "(no output)";
       return { output: exit ? `${output}\n\nExit code ${exit}` : output, shown: outputTail(text), exit, timedOut };
     }
-    return { result: answer(), over, run };
+    return { answer, run, exited };
   }
 
   return {
@@ -167,10 +196,14 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
     async end(sessions?: ReadonlySet<string>) {
       const concerns = (session: string) => !sessions || sessions.has(session);
       for (const key of allowed.keys()) if (concerns(JSON.parse(key)[0])) allowed.delete(key);
+      forgetContinued(concerns);
       await processRegistry.end(sessions);
     },
     /** Ends the turn of these sessions. Their background processes continue. */
-    leave: processRegistry.leave,
+    leave(sessions: ReadonlySet<string>) {
+      forgetContinued((session) => sessions.has(session));
+      processRegistry.leave(sessions);
+    },
     /** Returns the processes that are still running for these sessions, or for all. */
     running: processRegistry.running,
     /** Ends all processes of these sessions, also background processes of earlier turns. */

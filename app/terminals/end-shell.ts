@@ -1,7 +1,11 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { IPty } from "@lydell/node-pty";
-import { endProcesses, systemOutput } from "../programs/processes.ts";
+import { endProcesses, quickList, systemOutput } from "../programs/processes.ts";
 
-/** Timeout in ms before SIGKILL. It must be shorter than the time that quitting waits. */
+/** How long, in ms, programs may continue after SIGHUP, such as an editor that is still saving. Quitting ends this time. */
+const SAVE_MS = 60_000;
+const LOOK_EVERY_MS = 250;
+/** Time in ms between SIGTERM and SIGKILL. It must be shorter than the time that quitting waits. */
 const GRACE_MS = 600;
 
 /** Returns all processes on the same terminal as this process. */
@@ -14,13 +18,18 @@ async function onTerminalOf(pid: number): Promise<number[]> {
   return own && /\w/.test(own) ? rows.filter(({ tty }) => tty === own).map(({ id }) => id) : [];
 }
 
-/** Closes a shell's terminal, and kills the processes that continue after that. */
-export async function endShell(pty: IPty) {
+/** Closes a shell's terminal, and kills the processes that continue for too long after that. `quits` aborts when the application quits. */
+export async function endShell(pty: IPty, quits: AbortSignal) {
   const running = await onTerminalOf(pty.pid);
   try {
     pty.kill();
   } catch {
     // The shell has already ended.
+  }
+  for (let waited = 0; waited < SAVE_MS && !quits.aborted; waited += LOOK_EVERY_MS) {
+    const processes = await quickList();
+    if (!processes.some(({ pid }) => running.includes(pid))) return;
+    await pause(LOOK_EVERY_MS, undefined, { signal: quits }).catch(() => {});
   }
   await endProcesses(running, { graceMs: GRACE_MS });
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { spawn } from "@lydell/node-pty";
@@ -72,6 +72,15 @@ test("listed output has been sent, and a closed terminal sends nothing more", as
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(shell.onData).toHaveBeenCalledTimes(calls);
   expect(shell.onExit).not.toHaveBeenCalled();
+});
+
+test("a program that is still saving when its terminal is closed can finish", async () => {
+  const shell = start();
+  const saved = join(dir, "saved.txt");
+  shell.type(`sh -c 'trap "sleep 1.5; echo all > ${saved}; exit" HUP; echo rea""dy; while :; do sleep 0.1; done'`);
+  await shows(shell, "ready");
+  terminals.closeOwnedBy(1);
+  await vi.waitFor(() => expect(readFileSync(saved, "utf8")).toBe("all\n"), 10_000);
 });
 
 test("processes that ignore SIGHUP end with their terminal, in the foreground and background", async () => {

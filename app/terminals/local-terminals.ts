@@ -68,6 +68,7 @@ function reasonFor(code: number | null): string {
 export class LocalTerminals {
   #terminals = new Map<string, Terminal>();
   #ending = new Set<Promise<void>>();
+  #quits = new AbortController();
   #options: Required<Options>;
 
   constructor(options: Options) {
@@ -158,7 +159,9 @@ export class LocalTerminals {
   /** Resolves when no process runs in any terminal, including terminals that were closed just before. */
   async closeAll() {
     for (const terminal of [...this.#terminals.values()]) this.#end(terminal);
+    this.#quits.abort();
     await Promise.all(this.#ending);
+    this.#quits = new AbortController();
   }
 
   /** Starts the first shell that works. */
@@ -209,7 +212,7 @@ export class LocalTerminals {
     terminal.onExit = () => {};
     this.#terminals.delete(terminal.id);
     if (terminal.exit) return;
-    const ending = endShell(terminal.pty).finally(() => this.#ending.delete(ending));
+    const ending = endShell(terminal.pty, this.#quits.signal).finally(() => this.#ending.delete(ending));
     this.#ending.add(ending);
   }
 

@@ -35,6 +35,9 @@ function headingOf({ code, signal, timedOut, stopped, lost, durationMs }: RunRes
   return `Exit code ${code ?? `(ended by ${signal ?? "the server"})`}, ${(durationMs / 1_000).toFixed(1)} s.`;
 }
 
+/** Default and maximum timeout. Above it, the server is asked to end the command, which may leave a migration or copy incomplete. */
+const LONGEST_SECONDS = 1_800;
+
 /** Closes stdin: if it is a pipe, programs such as `rg` search it instead of the folder. The `fish` shell doesn't support this `exec`. */
 const NO_INPUT = 'test -n "$FISH_VERSION" || exec </dev/null';
 
@@ -121,7 +124,7 @@ export function createExec(access: StagedAccess) {
       }
     }
 
-    const seconds = numberArg(args.timeout_seconds, 120, [1, 1_800]);
+    const seconds = numberArg(args.timeout_seconds, LONGEST_SECONDS, [1, LONGEST_SECONDS]);
     const timeoutMs = seconds * 1_000;
     const failed = (error: string) => {
       report({ ...about, decision: "allowed", decidedBy, error });

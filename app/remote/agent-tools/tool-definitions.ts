@@ -125,14 +125,14 @@ export const REMOTE_TOOLS: readonly Table[] = [
   tool(
     "exec",
     "Run a command on a server",
-    "Run one shell command on a server, as the account Velmo signed in with, in `cwd` (an absolute folder; default the server’s project folder, or the account’s home). Anything that account can do works: build, install dependencies, run tests, restart services, deploy, publish, delete. Nothing is blocked or asked by Velmo (unless the server is in production, or the user set it to ask first); the server account is the limit. Output is capped, and secrets Velmo itself holds (its password for the server, private keys) are hidden from it. Runs up to `timeout_seconds` (default 120, at most 1800); a longer job should be started in the background and checked later.",
+    "Run one shell command on a server, as the account Velmo signed in with, in `cwd` (an absolute folder; default the server’s project folder, or the account’s home). Anything that account can do works: build, install dependencies, run tests, restart services, deploy, publish, delete. Nothing is blocked or asked by Velmo (unless the server is in production, or the user set it to ask first); the server account is the limit. Output is capped, and secrets Velmo itself holds (its password for the server, private keys) are hidden from it. Runs up to `timeout_seconds` (at most 1800, which is the default); a longer job should be started in the background and checked later.",
     {
       annotations: { ...CHANGES, openWorldHint: true },
       required: ["host", "command"],
       host,
       command: text("The command, as you would type it in a shell on the server."),
       cwd: text("Absolute folder to run in (default: the project folder)."),
-      timeout_seconds: whole(1, 1_800, "Stop the command after this long (default 120)."),
+      timeout_seconds: whole(1, 1_800, "Stop the command after this long (default 1800)."),
     },
   ),
   tool(

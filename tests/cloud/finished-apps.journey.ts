@@ -455,7 +455,7 @@ test("several people edit one document, go offline and leave, without losing tex
   await put(adas, "Rolls", ", and w");
   await until(async () => expect(await kept()).toContain("Rolls 0.60 each, fresh, and w"));
   await adas.keyboard.type("arm");
-  await tools.getByText("Not saved yet: there is no connection.").waitFor();
+  await tools.getByText("Not saved yet. Saving…").waitFor();
   killServer(app);
   line.drop();
   answer();

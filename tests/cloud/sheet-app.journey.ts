@@ -354,7 +354,7 @@ test("offline input is saved after the reconnect, also if the person has left th
   const before = await typed();
   const goOn = line.cut();
   await train.keyboard.type("Ticket\n12,50 €\n");
-  await hers.getByText("Not saved yet: there is no connection.").waitFor();
+  await hers.getByText("Not saved yet. Saving…").waitFor();
   await train.getByRole("link", { name: "Library" }).click();
   await hers.getByRole("table").waitFor({ state: "detached" });
   await train.waitForTimeout(3_000);

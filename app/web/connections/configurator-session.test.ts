@@ -37,7 +37,7 @@ function begin(collectResourceUrl: () => unknown = () => "https://x.example/1") 
 }
 const GONE = "Configurator is no longer available.";
 
-test("`collect` returns the URL of the selected resource, or rejects after five seconds", async () => {
+test("`collect` returns the URL of the selected resource, or rejects when the dialog is closed", async () => {
   const { session, ready, shake, say, frame } = begin();
   say({ type: "velmo-frame-ready" }, [], {});
   expect(frame.postMessage).not.toHaveBeenCalled();
@@ -51,10 +51,9 @@ test("`collect` returns the URL of the selected resource, or rejects after five 
 
   const silent = begin(() => new Promise(() => {}));
   silent.shake();
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  const late = expect(silent.session.collect()).rejects.toThrow("did not provide its resource URL. Please try again.");
-  await vi.advanceTimersByTimeAsync(5_000);
-  await late;
+  const collecting = expect(silent.session.collect()).rejects.toThrow();
+  silent.session.close();
+  await collecting;
 });
 
 test.each([

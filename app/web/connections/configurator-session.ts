@@ -19,7 +19,6 @@ const MAX_HEIGHT = 720;
 /** Height in px that stays free around the frame. */
 const AROUND = 120;
 const MAX_SCROLL = 1000;
-const PATIENCE = 5_000;
 
 export type Heights = { frame: number; layout: number };
 export const FIRST_HEIGHTS: Heights = { frame: MIN_HEIGHT, layout: MIN_HEIGHT };
@@ -137,20 +136,11 @@ export class ConfiguratorSession {
     this.#tell(this.#picker?.windowResized());
   }
 
-  /** Returns the URL of the selected resource. */
+  /** Returns the URL of the selected resource. No timeout: the person can close the dialog, which rejects the call. */
   async collect(): Promise<string> {
     if (this.#closed) throw new Error("Configurator is no longer available.");
     if (!this.#picker) throw new Error("Configurator is not ready.");
-    let timer: ReturnType<typeof setTimeout> | undefined;
-    const late = new Promise<never>((_resolve, reject) => {
-      const sentence = "Configurator did not provide its resource URL. Please try again.";
-      timer = setTimeout(() => reject(new Error(sentence)), PATIENCE);
-    });
-    try {
-      return await Promise.race([this.#picker.collectResourceUrl(), late]);
-    } finally {
-      clearTimeout(timer);
-    }
+    return await this.#picker.collectResourceUrl();
   }
 
   #fail() {

@@ -315,7 +315,7 @@ async function save() {
   changed = false;
   sent.set(number, blocks);
   // When offline, a call waits and doesn't fail.
-  const late = setInterval(() => say("Not saved yet: there is no connection."), LATE_MS);
+  const late = setInterval(() => say("Not saved yet. Saving…"), LATE_MS);
   try {
     const { revision, read } = known;
     const written = withPlaces(blocks, known.blocks);

@@ -82,7 +82,7 @@ function createFollower() {
     if (isAny(waiting)) sent = [...sent, { number: call, ...waiting }];
     waiting = NOTHING;
     isSaving = sent.length > 0;
-    const late = setInterval(() => isSaving && tell({ status: "Not saved yet: there is no connection." }), LATE_MS);
+    const late = setInterval(() => isSaving && tell({ status: "Not saved yet. Saving…" }), LATE_MS);
     try {
       const news = await (isSaving ? brimlo.save({ page, revision, changes: sent }) : brimlo.look(revision));
       // A later call is pending, whose response includes this one.

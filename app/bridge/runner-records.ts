@@ -133,8 +133,6 @@ export type PageCheck = {
   /** The page needs external URLs that couldn't be reached. */
   cutOff?: true;
   timedOut?: true;
-  /** Label of the button that made the page hang. */
-  hangsOn?: string;
   /** URL of a script without which the page is empty, and which didn't arrive in time. The page is checked again when it arrives. */
   awaitedScript?: string;
   /** No page check was available. */

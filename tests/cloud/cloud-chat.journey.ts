@@ -542,7 +542,9 @@ document.querySelector("button").onclick = () => { for (;;); };`;
   await frame().getByLabel("Note").pressSequentially("thought", { timeout: 5_000 });
   expect(await frame().getByLabel("Note").inputValue()).toBe("half a thought");
   await page.getByText("There is a loop in it.").waitFor();
-  expect(model.work().at(-1)!.results[0]).toMatch(/Pressing "Add note" after filling in note made the page hang/);
+  expect(model.work().at(-1)!.results[0]).toMatch(
+    /not checked: Pressing "Add note" after filling in note left it without an answer/,
+  );
   await page.getByRole("button", { name: "Stop agent" }).click();
   await boxHasFocus();
 });

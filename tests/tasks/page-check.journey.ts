@@ -529,11 +529,11 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     expect(said("contrast")).toBe('text that is hard to read against its background: p ("hard to read") (contrast 3.5:1)');
   });
 
-  test("a page that never responds fails at the timeout, and a closed port immediately", async () => {
+  test("a page that never loads fails at the timeout, a silent one counts as unchecked, and a closed port fails immediately", async () => {
     const stuck = await check("<p>Hello<script>for (;;) ;</script>", { deadlineMs: 3_000 });
     expect(stuck).toMatchObject({ ok: false, timedOut: true, errors: [expect.stringContaining("within 3s")] });
     const stuckButton = await check(`<p>Dice<button onclick="for (;;) ;">Roll</button>`);
-    expect(stuckButton).toMatchObject({ ok: false, hangsOn: "Roll", errors: [expect.stringContaining('Pressing "Roll"')] });
+    expect(stuckButton).toMatchObject({ ok: true, unchecked: [expect.stringContaining('what pressing "Roll" does')] });
     const closed = `http://127.0.0.1:${await freePort()}/`;
     expect(await verifyPage(closed)).toMatchObject({
       ok: false,

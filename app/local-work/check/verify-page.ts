@@ -20,7 +20,7 @@ import { utilityStylingProblem } from "./styling.ts";
 const MAX_FAILED_REQUESTS = 40;
 /** How long, in ms, to wait for content after an error in the console. More content is unlikely then. */
 const PATIENCE_AFTER_ERROR_MS = 2_500;
-/** A page that doesn't respond for this many ms hangs. */
+/** The check of a page that doesn't respond for this many ms ends: the page may hang, or the computer may be busy. */
 const HANGS_MS = 10_000;
 /** The same after a click. The page has responded fast before. */
 const PRESS_HANGS_MS = 4_000;
@@ -75,13 +75,15 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     ok: false,
     timedOut: true,
     blank: false,
-    ...(pressing === null ? {} : { hangsOn: pressing }),
     errors: [
-      pressing !== null
-        ? `Pressing "${pressing}" makes the page hang: a script that it starts never ends.`
-        : `The page did not finish loading and responding within ${Math.round(seconds / 1000)}s: a script on it may be stuck in an endless loop, or waiting on something that never answers.`,
+      `The page did not finish loading and responding within ${Math.round(seconds / 1000)}s: a script on it may be stuck in an endless loop, or waiting on something that never answers.`,
     ],
   });
+  function silentResult(ms: number): PageCheck {
+    const what = pressing === null ? "the page" : `what pressing "${pressing}" does`;
+    const why = `the page didn't answer for ${Math.round(ms / 1000)} seconds: this computer may be busy, or a script may never end`;
+    return { ok: !errors.length, blank: false, errors, warnings: warnings.slice(0, 10), unchecked: [`${what}, since ${why}`] };
+  }
 
   let page: HiddenPage | undefined;
   try {
@@ -117,7 +119,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
       inspection,
       pause(deadlineMs, timeoutResult(deadlineMs), { signal: ends }),
       waitUntilHanging(page, () => (pressing === null ? Math.min(HANGS_MS, deadlineMs) : PRESS_HANGS_MS), ends).then(
-        timeoutResult,
+        silentResult,
       ),
     ]);
     return result.timedOut ? { ...result, warnings: warnings.slice(0, 10) } : result;

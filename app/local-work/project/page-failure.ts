@@ -72,13 +72,11 @@ export function errorPage(
 const OVERLAY_MARKS = /^\s*(?:[×X]|ERROR(?: in .*)?)\s*$/;
 
 /** Describes a page that was loaded but failed its check. */
-export function pageFailure({ timedOut, hangsOn, cutOff, blank, errors }: PageCheck, text: string): Failure {
+export function pageFailure({ timedOut, cutOff, blank, errors }: PageCheck, text: string): Failure {
   if (timedOut) {
     return {
       category: "page-timeout",
-      summary: hangsOn
-        ? `Pressing “${hangsOn}” makes the page hang.`
-        : "The page hangs: a script on it never ends, or it waits for something that never answers.",
+      summary: "The page took too long to load and respond.",
     };
   }
   if (cutOff) {

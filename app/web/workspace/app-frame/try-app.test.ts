@@ -28,7 +28,7 @@ test.each([
   [
     { ...pressed, changed: undefined, hangs: true },
     [],
-    { ok: false, findings: [expect.stringMatching(/^Pressing "Add expense" .* made the page hang/)] },
+    { ran: false, reason: expect.stringMatching(/^Pressing "Add expense" .* left it without an answer for 7 seconds/) },
   ],
   [{ found: false, errors: [], skippedBecause: "no button" }, [], { ok: true, skipped: true, findings: [] }],
   [null, [], { ran: false, ok: false }],

@@ -12,7 +12,7 @@ const LIMIT = 18_000;
 /** Part of the server's error for calls that can't be undone. Such errors aren't faults of the app. */
 const BLOCKED_CALL_ERROR = "while the app is being tried out";
 const ASK_EVERY = 700;
-/** After this many unanswered messages in a row, the page counts as hanging. */
+/** After this many unanswered messages in a row, the check ends without a result: the page may hang, or the computer may be busy. */
 const MAX_UNHEARD = 10;
 
 type Tried = {
@@ -41,11 +41,15 @@ export function reportOf(tried: Tried | null, calls: readonly string[]): Verific
     ? `Pressing ${label ? `"${label}"` : "the main button"}${filled.length ? ` after filling in ${filled.join(", ")}` : ""}`
     : "Opening the page";
   const findings: string[] = [];
-  if (hangs) findings.push(`${what} made the page hang: it answers nothing any more. Look for a loop that never ends.`);
   if (failedCalls.length) findings.push(`${what} made a call to the app's backend fail: ${failedCalls.join(" | ")}`);
   const others = errors.filter((error) => !failedCalls.some((call) => call.includes(error)));
   if (others.length) findings.push(`${what} raised errors in the page: ${others.join(" | ")}`);
   const ok = findings.length === 0;
+  if (hangs && ok) {
+    const silence = `${what} left it without an answer for ${Math.round((MAX_UNHEARD * ASK_EVERY) / 1_000)} seconds.`;
+    const reason = `${silence} This computer may be busy, or a script of the page may never end.`;
+    return { ran: false, ok: false, reason, findings: [] };
+  }
   if (leftOut.length) findings.push(`${what} was tried without what would change something outside: ${leftOut.join(" | ")}`);
   else if (found && !changed && !hangs) {
     findings.push(

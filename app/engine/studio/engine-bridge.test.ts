@@ -156,6 +156,22 @@ test("the late response of a busy engine counts, so that a message isn't sent tw
   expect(log).toHaveLength(1);
 });
 
+test.each([
+  ["is sent again if the engine closed the connection without reading it", "[]", 2],
+  ["isn't sent again if it arrived", () => JSON.stringify([{ info: { role: "user", time: { created: Date.now() } } }]), 1],
+])("a message %s", async (_what, stored, times) => {
+  const prompts = () => log.filter((line) => line.includes("prompt_async"));
+  answer = (response) => {
+    if (log.at(-1)!.startsWith("GET")) {
+      response.end(typeof stored === "string" ? stored : stored());
+      events.emit("event", STORED);
+    } else if (prompts().length === 1) response.destroy();
+    else response.writeHead(204).end();
+  };
+  expect(await call("POST", "/session/ses_a/prompt_async", {}, { parts: [] })).toMatchObject({ ok: true });
+  expect(prompts()).toHaveLength(times);
+});
+
 test("a message that the engine accepts but can't store is rejected with the reason, so that the person keeps the text", async () => {
   const error = { name: "UnknownError", data: { message: "SqlError: Failed\n  [cause]: SQLiteError: database or disk is full" } };
   told = { type: "session.error", properties: { sessionID: "ses_a", error } };

@@ -81,6 +81,20 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
     }
   }
 
+  /**
+   * Sends a message, and repeats it if it didn't arrive: after a long pause, the engine closes connections without reading the requests on
+   * them.
+   */
+  async function sendMessage(origin: string, request: EngineRequest, session: string, message: unknown): Promise<LocalAnswer> {
+    const begun = Date.now();
+    const answer = await send(origin, request, message);
+    if (answer.ok || answer.reason !== "unreachable") return answer;
+    const stored = await send(origin, { ...request, method: "GET", path: `/session/${session}/message` }, undefined);
+    if (!stored.ok || !Array.isArray(stored.data)) return answer;
+    const hasArrived = stored.data.some(({ info }) => info?.role === "user" && info.time?.created >= begun);
+    return hasArrived ? { ok: true, status: 204, data: null } : send(origin, request, message);
+  }
+
   return {
     async call({ method, path, query, body }) {
       const request = engineRequest(method, path, query, (dir) => folders().isAllowedDirectory(dir));
@@ -117,7 +131,7 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       const message = prompted ? checkedMessage(prompted, body, directory ?? null) : body;
       if (prompted) await stops.readyFor(prompted, directory ?? null);
       if (prompted && directory !== undefined) await folders().beforeMessage(directory);
-      const sending = send(origin, request, message);
+      const sending = prompted ? sendMessage(origin, request, prompted, message) : send(origin, request, message);
       const problem = prompted && (await storageProblem(prompted, sending));
       if (problem) throw new Error(problem);
       const answer = await sending;

@@ -7,6 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AnyRouter } from "@tanstack/react-router";
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
+import { EARLY_TIMERS } from "./early-timers.ts";
 import { afterFile } from "./test-cleanup.ts";
 
 /** The studio's router, a global of the router's library. */
@@ -105,6 +106,10 @@ export async function copyBuild(): Promise<Build> {
     if (text.includes("127.0.0.1:47390"))
       writeFileSync(join(assets, name), text.replaceAll("127.0.0.1:47390", `127.0.0.1:${serverPort}`));
   }
+  if (EARLY_TIMERS) {
+    const entry = /assets\/[^"]+\.js/.exec(readFileSync(join(folder, "web/index.html"), "utf8"))![0];
+    writeFileSync(join(folder, "web", entry), EARLY_TIMERS + readFileSync(join(folder, "web", entry), "utf8"));
+  }
   removeAtEnd(folder);
   return { folder, serverPort };
 }
@@ -133,6 +138,7 @@ export async function launch({
       // A packaged server finds the studio itself.
       ...(!packaged && { VELMO_STUDIO_DIR: join(folder, "web") }),
       DISPLAY: "",
+      ...(EARLY_TIMERS && { NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(EARLY_TIMERS)}` }),
       ...env,
     },
     stdio: ["ignore", "pipe", "pipe"],

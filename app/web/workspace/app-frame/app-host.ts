@@ -184,8 +184,8 @@ export class AppHost {
       this.#close("This app has no page any more.");
       this.#show({ kind: "empty" });
     } catch (error) {
-      // On a lost connection, the page stays: the next session loads the app again.
-      if (load !== this.#load || (running && (this.#isWrittenIn || isConnectionError(error)))) return;
+      // On a lost connection, nothing changes: the next session loads the app again.
+      if (load !== this.#load || isConnectionError(error) || (running && this.#isWrittenIn)) return;
       console.error("Failed to load UI bundle:", error);
       this.#fail(errorMessageOr(error, "Failed to load UI bundle"));
     } finally {

@@ -393,8 +393,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const found = new AbortController();
     const searching = AbortSignal.any([signal, found.signal]);
     // A first build may take many minutes, so only the program's exit or Stop ends the search for its page.
-    const sayLate = () => signal.aborted || this.set({ phase: "Still starting: no page has answered yet" });
-    const late = setTimeout(sayLate, lateAfterMs);
+    const late = setTimeout(() => {
+      if (!signal.aborted) this.#show({ phase: "Still starting: no page has answered yet" });
+    }, lateAfterMs);
     const outcome = await Promise.race([
       server.exited.then((exit) => ({ exit, answer: null })),
       server.findPage(searching).then((answer) => ({ answer, exit: null })),
@@ -605,11 +606,16 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return this.#server !== null && this.state.project?.command?.reloadsOnEdit === false;
   }
 
-  /** Records that a project file was edited. Doesn't update `updatedAt`, which is compared with the time of the edit. */
+  /** Records that a project file was edited. */
   noteEdit() {
     this.interactionRounds.noteEdit();
     if (this.state.stale || !this.needsRestartForEdits()) return;
-    this.state = { ...this.state, stale: true };
+    this.#show({ stale: true });
+  }
+
+  /** Changes the state, but not `updatedAt`, which is compared with the time of the last edit. */
+  #show(patch: Partial<RunnerState>) {
+    this.state = { ...this.state, ...patch };
     this.emit("state", this.snapshot());
   }
 

@@ -122,7 +122,7 @@ type Opening = {
   verifyHostKey: (fingerprint: string, keyType: string | null) => unknown;
   /** Host key algorithms to accept. Empty: the library's defaults. */
   serverHostKeys?: string[];
-  /** Timeout in ms for the host key, and again for the sign-in. */
+  /** Timeout in ms for the host key, and for each response during the sign-in. */
   readyTimeout?: number;
   signal?: AbortSignal;
 };
@@ -214,7 +214,11 @@ export function openSession({ host, port, username }: Address, options: Opening)
             verify(accepted);
           });
         },
-        authHandler: ((left: string[] | null, partial: boolean) => ways.next(left, partial)) as never,
+        authHandler: ((left: string[] | null, partial: boolean) => {
+          // Each response is a sign of life. Many servers delay the response to a wrong password.
+          if (open) wait(signInPatience);
+          return ways.next(left, partial);
+        }) as never,
       });
     } catch (error) {
       fail(error);

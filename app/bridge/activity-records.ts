@@ -38,6 +38,8 @@ export type CommandEntry = Entry<
     host?: string;
     signal?: string | null;
     timedOut?: boolean;
+    /** The tool call has ended, but the command continues in the background. */
+    goesOn?: boolean;
   }
 >;
 export type FileEntry = Entry<

@@ -41,7 +41,7 @@ const SHELL_TOOL = `export default {
       }).then((answer) => answer.json());
     context.abort.addEventListener("abort", () => tell({ stop: true }).catch(() => {}), { once: true });
     const { output, shown, exit, timedOut } = await tell();
-    return { title: description || command, output, metadata: { output: shown, exit, timedOut, description } };
+    return { title: description || command, output, metadata: { output: shown, exit, timedOut, goesOn: exit === undefined, description } };
   },
 };
 `;

@@ -57,6 +57,7 @@ export function toolCallEntry(call: ToolCall): { step: Step; counts?: keyof Turn
         durationMs,
         status: !ended ? "running" : status === "error" || exit || timedOut ? failed : "completed",
         ...(timedOut && { timedOut }),
+        ...(metadata.goesOn === true && { goesOn: true }),
         awaitingApproval: !ended && call.waiting,
         timeoutBudgetMs: commandTimeout(String(input.command), numberOf(input.timeout)),
       },

@@ -22,6 +22,7 @@ test.each([
   [{ ...ended, durationMs: undefined }, "exit ?", "exit ?"],
   [{ ...ended, timedOut: true, error: "Too slow." }, "timed out · 61 s", "timed out after 61.2 s"],
   [{ ...ended, status: "completed" }, "stopped · 61 s", "stopped · 61.2 s"],
+  [{ ...ended, status: "completed", goesOn: true }, "goes on in the background · 61 s", "goes on in the background"],
   [{ ...ended, status: "stopped", error: "Stopped" }, "61 s", "Stopped · 61.2 s"],
   [{ ...ended, error: "No shell." }, "could not run · 61 s", "could not run: No shell."],
 ])("%j reads %s", (entry, status, footer) => {

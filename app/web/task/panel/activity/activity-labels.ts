@@ -99,10 +99,12 @@ export function commandStatus(entry: CommandEntry, now: number): string {
   return [commandState(entry), commandTimeText(entry, now)].filter(Boolean).join(" · ");
 }
 /** A command that was stopped while running has neither exit code nor signal. */
-const wasCutOff = ({ status, exit, signal }: CommandEntry) => status === "completed" && exit === null && !signal;
+const wasCutOff = ({ status, exit, signal, goesOn }: CommandEntry) =>
+  status === "completed" && exit === null && !signal && !goesOn;
 function commandState(entry: CommandEntry): string {
   if (entry.status === "running") return entry.awaitingApproval ? "waiting for your approval" : "running…";
   if (entry.timedOut) return "timed out";
+  if (entry.goesOn) return "goes on in the background";
   // The card shows the error text instead.
   if (entry.status === "stopped") return "";
   if (wasCutOff(entry)) return "stopped";
@@ -123,6 +125,7 @@ export function commandFooter(entry: CommandEntry): string {
 function commandEnd(entry: CommandEntry): string[] {
   const duration = exactDuration(entry.durationMs);
   if (entry.status === "running") return ["running…"];
+  if (entry.goesOn) return ["goes on in the background"];
   if (entry.timedOut) return [duration ? `timed out after ${duration}` : "timed out"];
   if (entry.status === "stopped" || wasCutOff(entry)) return [entry.error ?? "stopped", duration];
   return entry.error ? [`could not run: ${entry.error}`] : [exitText(entry), duration];

@@ -26,7 +26,8 @@ export type WorkspaceActions = {
   "folder:forget": Action<Done, { dir: string }>;
   "folder:reveal": Action<Done>;
   /** The `site:` actions use the folder `dir`, or the window's folder without it. That one may change before a site is published. */
-  "site:get": Action<{ site: PublishedSite | null }, { dir?: string }>;
+  /** `uncertain`: the folder was replaced since, maybe by another project. Ask the person before its site is updated. */
+  "site:get": Action<{ site: PublishedSite | null; uncertain?: boolean }, { dir?: string }>;
   "site:remember": Action<{ ok: boolean }, { dir?: string; site: PublishedSite | null }>;
   /** Whether the folder has changed since the published site was built. */
   "site:changed": Action<{ changed: boolean }, { dir?: string }>;

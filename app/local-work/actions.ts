@@ -96,11 +96,13 @@ function siteActions({ store, folders, sites }: Collaborators): Of<"site"> {
   return {
     "site:get"(asking, { dir }) {
       const folder = folderOf(asking, dir);
-      return { site: (folder && store.publication(folder).site) || null };
+      const { site, siteUncertain } = folder ? store.publication(folder) : {};
+      return { site: site ?? null, ...(site && siteUncertain && { uncertain: true }) };
     },
     "site:remember"(asking, { dir, site }) {
       const folder = folderOf(asking, dir);
-      if (folder) store.updateProject(folder, { site: readSite(site), siteBuild: sites.buildOf(folder) });
+      const confirmed = { site: readSite(site), siteUncertain: undefined };
+      if (folder) store.updateProject(folder, { ...confirmed, siteBuild: sites.buildOf(folder) });
       return { ok: folder !== null };
     },
     "site:changed"(asking, { dir }) {

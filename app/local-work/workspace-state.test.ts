@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test } from "vitest";
@@ -75,6 +75,30 @@ test("an app keeps its address, its published site and its data when its folder 
   // Older versions named the storage after the folder.
   store.updateProject("/work/old", { lastRun: { status: "running", at: 1 } });
   expect(store.app("/work/old").storage).toBe(folderKey("/work/old"));
+});
+
+test("a folder restored from a backup keeps its app's data; its site may belong to another folder", () => {
+  const store = new WorkspaceStore(file);
+  const [shop, backup, moved] = [join(folder, "work", "shop"), join(folder, "backup"), join(folder, "moved")];
+  mkdirSync(shop, { recursive: true });
+  const { storage } = store.app(shop);
+  const site = { workspaceId: "w1", brimloId: 1, url: "https://shop.example" };
+  store.updateProject(shop, { port: 12_345, site });
+  cpSync(shop, backup, { recursive: true });
+  rmSync(shop, { recursive: true });
+  cpSync(backup, shop, { recursive: true });
+  const later = new WorkspaceStore(file);
+  expect(later.app(shop)).toMatchObject({ storage, home: { port: 12_345 } });
+  expect(later.publication(shop)).toMatchObject({ site, siteUncertain: true });
+  // Moved to another disk: the person says where the folder is now.
+  cpSync(shop, moved, { recursive: true });
+  rmSync(shop, { recursive: true });
+  expect(later.app(moved)).toMatchObject({ storage: expect.not.stringContaining(storage), home: undefined });
+  later.moveApp(shop, moved);
+  expect(new WorkspaceStore(file).app(moved)).toMatchObject({ storage, home: { port: 12_345 } });
+  // The next project at the old path has its own data.
+  mkdirSync(shop);
+  expect(later.app(shop)).toMatchObject({ storage: expect.not.stringContaining(storage), home: undefined });
 });
 
 test.each([

@@ -1,8 +1,8 @@
 /** Stored state of local work: folders, approvals, pinned chats, and data about each project. */
 
 import { randomUUID } from "node:crypto";
-import { existsSync, statSync } from "node:fs";
-import { resolve } from "node:path";
+import { existsSync, readdirSync, statSync } from "node:fs";
+import { dirname, isAbsolute, join, resolve } from "node:path";
 import type { PublishedSite } from "../bridge/workspace-actions.ts";
 import type { GitOutcome, PendingOperation, RecentFolder } from "../bridge/workspace-records.ts";
 import { folderKey, folderName, isPlainAbsoluteFolder } from "../common/folders.ts";
@@ -42,6 +42,8 @@ export type ProjectMemory = {
   filtersAllowed?: string;
   lastGitOp?: GitOutcome;
   site?: PublishedSite | null;
+  /** Another folder is at this path since `site` was published. It may be a restored backup, or another project. */
+  siteUncertain?: true | undefined;
   /** The published build. */
   siteBuild?: SiteBuild | undefined;
   updatedAt?: number;
@@ -86,6 +88,13 @@ const records = <T>(value: unknown): Record<string, T> =>
 function folderIdentity(dir: string): string | undefined {
   const found = statSync(dir, { throwIfNoEntry: false });
   return found && `:${found.ino}:${found.birthtimeMs}`;
+}
+function namesIn(dir: string): string[] {
+  try {
+    return readdirSync(dir);
+  } catch {
+    return [];
+  }
 }
 const timeOf = (place: string) => place.slice(place.lastIndexOf(":"));
 const textOrNull = (value: unknown) => (typeof value === "string" ? value : null);
@@ -203,7 +212,7 @@ export class WorkspaceStore {
   }
 
   /** Returns where a folder was published and which build is online, also after the folder was renamed. */
-  publication(dir: string): Pick<ProjectMemory, "site" | "siteBuild"> {
+  publication(dir: string): Pick<ProjectMemory, "site" | "siteUncertain" | "siteBuild"> {
     if (existsSync(dir)) this.app(dir);
     return this.project(dir);
   }
@@ -212,8 +221,17 @@ export class WorkspaceStore {
   movePublication(from: string, to: string) {
     const { site, siteBuild } = this.project(from);
     if (!site || this.publication(to).site) return;
-    this.updateProject(from, { site: null, siteBuild: undefined });
+    this.data.projects[folderKey(from)] = { ...this.project(from), site: null, siteBuild: undefined };
     this.updateProject(to, { site, siteBuild });
+  }
+
+  /** Moves the address and the browser partition of an app to the project's new folder, unless an app has run there. */
+  moveApp(from: string, to: string) {
+    const { port, host, pageAt, storage, ...others } = this.project(from);
+    const there = this.app(to);
+    if (!storage || there.home || there.pageAt) return;
+    this.data.projects[folderKey(from)] = others;
+    this.updateProject(to, { port, host, pageAt, storage });
   }
 
   /**
@@ -223,18 +241,36 @@ export class WorkspaceStore {
   app(dir: string): { home: Home | undefined; pageAt: string | undefined; storage: string } {
     const own = this.project(dir);
     const place = folderIdentity(dir);
-    const isOther = place && own.place && timeOf(place) !== timeOf(own.place);
-    // Another folder has this path now. Store the app data by identity, so that the old folder gets it back under its new name.
+    const isReplaced = place && own.place && timeOf(place) !== timeOf(own.place);
+    const isOther = isReplaced && this.#isOtherProject(dir, place, own.place!);
+    // Store the app data by identity, so that the old folder gets it back under its new name.
     if (isOther) this.data.projects[own.place!] = this.#takeApp(folderKey(dir));
+    else if (isReplaced) this.updateProject(dir, { place, ...(own.site && { siteUncertain: true }) });
     const { port, host, pageAt, storage } = own.storage && !isOther ? own : this.#settle(dir, place);
     return { home: port ? { port, ...(host ? { host } : {}) } : undefined, pageAt, storage: storage! };
   }
 
+  /**
+   * Returns whether the folder that is now at a path is another project than the one before: either of them is known at another path.
+   * Otherwise the folder was restored from a backup, or moved to this computer, and has a new creation time.
+   */
+  #isOtherProject(dir: string, place: string, before: string): boolean {
+    const key = folderKey(dir);
+    const { projects, approvedFolders } = this.data;
+    if (Object.keys(projects).some((other) => other !== key && projects[other]!.place?.endsWith(place))) return true;
+    const parent = dirname(key);
+    const siblings = namesIn(parent).map((name) => join(parent, name));
+    return [...Object.keys(projects), ...approvedFolders, ...siblings].some((other) => {
+      const identity = isAbsolute(other) && folderKey(other) !== key && folderIdentity(other);
+      return identity && timeOf(identity) === timeOf(before);
+    });
+  }
+
   #takeApp(key: string): ProjectMemory {
-    const { port, host, pageAt, storage, place, site, siteBuild, ...others } = this.data.projects[key]!;
+    const { port, host, pageAt, storage, place, site, siteUncertain, siteBuild, ...others } = this.data.projects[key]!;
     if (existsSync(key)) this.data.projects[key] = others;
     else delete this.data.projects[key];
-    return { port, host, pageAt, storage, place, ...(site && { site, siteBuild }) };
+    return { port, host, pageAt, storage, place, ...(site && { site, siteUncertain, siteBuild }) };
   }
 
   #settle(dir: string, place: string | undefined): ProjectMemory {

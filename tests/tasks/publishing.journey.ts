@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { dirname, join } from "node:path";
 import type { RpcStub } from "capnweb";
@@ -91,6 +91,37 @@ test("a folder is published at a permanent URL, and a failed publication changes
   await button("Publish again").click();
   await page.getByText("No package.json or index.html found.").waitFor();
   expect(await visit()).toEqual({ ...first, text: "<h1>Black tea</h1>" });
+});
+
+test("a folder restored from a backup updates its site, and another project gets its own", async () => {
+  const { page } = app;
+  const dir = await openFolder("prices", { "index.html": "Tea 3 €" });
+  const replaceFolder = (text: string) => {
+    const backup = join(mkdtempSync(join(app.home, "backup-")), "prices");
+    cpSync(dir, backup, { recursive: true });
+    rmSync(dir, { recursive: true });
+    cpSync(backup, dir, { recursive: true });
+    writeFileSync(join(dir, "index.html"), text);
+  };
+  await button("Publish").click();
+  await button("Publish again").waitFor();
+  const first = await visit();
+
+  replaceFolder("Tea 4 €");
+  const question = page.getByRole("dialog", { name: "Update your website?" });
+  await button("Publish again").click();
+  await question.getByText(first.address).waitFor();
+  await takeSizeScreenshots(page, "replaced-folder");
+  await question.getByRole("button", { name: "Update website" }).click();
+  await until(async () => expect(await visit()).toEqual({ ...first, text: "Tea 4 €" }));
+  await button("Publish again").click();
+  await page.getByText("Your site is live").last().waitFor();
+  expect(await question.count()).toBe(0);
+
+  replaceFolder("Cups");
+  await button("Publish again").click();
+  await question.getByRole("button", { name: "Create a new website" }).click();
+  await until(async () => expect(await visit()).toMatchObject({ address: expect.not.stringContaining(first.address), text: "Cups" }));
 });
 
 test("a document without a link is published only with the person's approval, requested once", async () => {

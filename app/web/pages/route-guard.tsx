@@ -29,6 +29,7 @@ import { AuthProvider, useSessionAuth } from "../foundation/session/session-cont
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
 import { StudioLayout } from "../studio/studio-shell.tsx";
 import { SharedFilesQuestion } from "../task/publish/shared-files-question.tsx";
+import { SiteQuestion } from "../task/publish/site-question.tsx";
 
 const AuthDialog = lazyComponent(async () => {
   // Render the page behind the dialog first.
@@ -205,6 +206,7 @@ function OnboardingGate({
       {connectionLost && <ConnectionLostPill />}
       {asksWhoPays && <BillingAccountDialog />}
       <SharedFilesQuestion />
+      <SiteQuestion />
       {alone ? <main className="h-full">{page}</main> : inFrame}
     </>
   );

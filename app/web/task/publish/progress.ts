@@ -8,13 +8,22 @@ import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { addToast } from "../../ui/index.ts";
 import type { Sharing } from "./publish-folder.ts";
 
+export type SiteChoice = "update" | "new";
 export type PublishProgress =
   | { stage: "preparing" | "building" | "publishing" }
+  /** The person chooses whether to update the site at `url`. `answer(null)` cancels publishing. */
+  | { stage: "choosing-site"; folder: string; url: string; answer: (choice: SiteChoice | null) => void }
   /** The person chooses which files become public. `answer(null)` cancels publishing. */
   | { stage: "choosing"; folder: string; name: string; files: Sharing; answer: (files: Sharing | null) => void }
   | { stage: "uploading"; done: number; total: number };
 
-const LABELS = { preparing: "Preparing…", building: "Building…", choosing: "Preparing…", publishing: "Publishing…" };
+const LABELS = {
+  preparing: "Preparing…",
+  "choosing-site": "Preparing…",
+  building: "Building…",
+  choosing: "Preparing…",
+  publishing: "Publishing…",
+};
 export const publishStageLabel = (progress: PublishProgress) =>
   progress.stage === "uploading" ? `Uploading ${progress.done}/${progress.total}` : LABELS[progress.stage];
 
@@ -32,9 +41,14 @@ function show(folder: string, progress: PublishProgress | null) {
 export const usePublishProgress = (folder: string): PublishProgress | null =>
   useSyncExternalStore(subscribe, () => progressByFolder.get(folder) ?? null);
 
-/** The open question about public files, for any folder. Null if there is none. */
-export const usePublishQuestion = () =>
-  useSyncExternalStore(subscribe, () => [...progressByFolder.values()].find((progress) => progress.stage === "choosing") ?? null);
+const questionAt = <Stage extends "choosing" | "choosing-site">(stage: Stage) =>
+  [...progressByFolder.values()].find((progress) => progress.stage === stage) as
+    | Extract<PublishProgress, { stage: Stage }>
+    | undefined;
+/** The open question about public files, for any folder. */
+export const useFilesQuestion = () => useSyncExternalStore(subscribe, () => questionAt("choosing"));
+/** The open question about which site to update, for any folder. */
+export const useSiteQuestion = () => useSyncExternalStore(subscribe, () => questionAt("choosing-site"));
 
 const MAX_NAMED = 5;
 function named(files: string[]): string {
@@ -59,7 +73,12 @@ export async function publish(api: AccountStub, folder: string, anew = false): P
       new Promise<Sharing | null>((answer) => show(folder, { stage: "choosing", folder, name, files, answer }))
         // Removes the question immediately: its Cancel button no longer works.
         .finally(() => show(folder, { stage: "preparing" }));
-    const published = await publishFolderAsSite(api, folder, { onProgress: (progress) => show(folder, progress), choose, anew });
+    const chooseSite = (url: string) =>
+      new Promise<SiteChoice | null>((answer) => show(folder, { stage: "choosing-site", folder, url, answer }))
+        // Removes the question, as above.
+        .finally(() => show(folder, { stage: "preparing" }));
+    const onProgress = (progress: PublishProgress) => show(folder, progress);
+    const published = await publishFolderAsSite(api, folder, { onProgress, choose, chooseSite, anew });
     if (!published) return;
     const { url, halted, links, keptBack, sending } = published;
     if (halted) addToast({ title: "Your site isn’t being served", description: halted, variant: "warning" });

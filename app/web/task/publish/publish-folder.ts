@@ -8,8 +8,8 @@ import { getLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
 import { newWorkspace, openWorkspace, type WorkspaceStub } from "../../foundation/open-workspace.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
-import type { PublishProgress } from "./progress.ts";
-import { isGone } from "./published-url.ts";
+import type { PublishProgress, SiteChoice } from "./progress.ts";
+import { isGone, publishedUrl } from "./published-url.ts";
 import SITE_CLIENT_SOURCE from "./site/client.js?raw";
 import SITE_SERVER_SOURCE from "./site/server.js?raw";
 
@@ -36,6 +36,8 @@ type Steps = {
   onProgress: (progress: PublishProgress) => void;
   /** Prompts for the public files. `name` is the name of the site. Resolves with null if the person cancels. */
   choose: (files: Sharing, name: string) => Promise<Sharing | null>;
+  /** Asks whether to update the site at `url` or to create a new one. Resolves with null if the person cancels. */
+  chooseSite: (url: string) => Promise<SiteChoice | null>;
   /** Prompts again for files about which the person has already decided. */
   anew: boolean;
 };
@@ -61,11 +63,15 @@ const notRead =
 export async function publishFolderAsSite(
   api: AccountStub,
   dir: string,
-  { onProgress, choose, anew }: Steps,
+  { onProgress, choose, chooseSite, anew }: Steps,
 ): Promise<Publication | null> {
   onProgress({ stage: "preparing" });
   const remember = (site: PublishedSite) => runAction({ type: "site:remember", dir, site });
-  const { site: remembered } = await runAction({ type: "site:get", dir });
+  const { site: stored, uncertain } = await runAction({ type: "site:get", dir });
+  const uncertainUrl = stored && uncertain ? await publishedUrl(api, stored) : null;
+  const choice = uncertainUrl ? await chooseSite(uncertainUrl) : uncertain ? "new" : "update";
+  if (!choice) return null;
+  const remembered = choice === "update" ? stored : null;
   const known = remembered && (await openRememberedSite(api, remembered));
   let site = known;
   try {

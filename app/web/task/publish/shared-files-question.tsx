@@ -1,20 +1,20 @@
 import { useState } from "react";
 import { Button, Checkbox, Dialog } from "../../ui/index.ts";
-import { usePublishQuestion } from "./progress.ts";
+import { useFilesQuestion } from "./progress.ts";
 
 /**
  * Dialog: which of the files that no page links to become public. By default, none do. Rendered above every page, because publishing
  * continues while the person looks at other pages.
  */
 export function SharedFilesQuestion() {
-  const question = usePublishQuestion();
+  const question = useFilesQuestion();
   return question && <Question key={question.folder} {...question} />;
 }
 
 const ONE = "it. Tick it if your site needs it: everybody will be able to read it. Otherwise it stays on this computer.";
 const SEVERAL = "them. Tick what your site needs: everybody will be able to read it. The others stay on this computer.";
 
-function Question({ name, files, answer }: NonNullable<ReturnType<typeof usePublishQuestion>>) {
+function Question({ name, files, answer }: NonNullable<ReturnType<typeof useFilesQuestion>>) {
   const [shared, setShared] = useState(files);
   const paths = Object.keys(files);
   const isOne = paths.length === 1;

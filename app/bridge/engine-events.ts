@@ -11,6 +11,7 @@ export const STUDIO_EVENTS = [
   "session.created",
   "session.updated",
   "session.deleted",
+  "session.next.moved",
   "session.status",
   "session.idle",
   "session.error",

@@ -11,12 +11,15 @@ import { pluralize } from "../common/pluralize.ts";
 import { type EngineClient, sessionRoute } from "../engine/client.ts";
 import type { Turns } from "../engine/events/turns.ts";
 import { checkFolder, WRITE_CHECK } from "./check-folder.ts";
+import { findMovedFolders, type MovedFolder } from "./moved-folders.ts";
 import { newTaskFolderPath } from "./new-task-folder.ts";
 import type { Tasks } from "./tasks.ts";
 import type { WorkspaceWindows } from "./windows.ts";
 import type { WorkspaceStore } from "./workspace-state.ts";
 
 const LIST_TIMEOUT = 5_000;
+/** Without a limit, the engine returns only the latest tasks. */
+const ALL_TASKS = "/experimental/session?roots=true&archived=true&limit=100000";
 
 type PathQuestion = { title: string; buttonLabel: string; defaultPath: string };
 /** Native dialogs, attached to the calling window. A path is null if the person cancelled. */
@@ -128,24 +131,49 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
     return { titles: [...found.values()], working: [...found.keys()].filter((id) => tasks.statusOf(id) !== "idle").length };
   }
 
+  async function moveSession(window: BaseWindow | null, { id, directory }: Session, to: string) {
+    if (id && directory) await changes.moveTask(id, directory, to);
+    const body = { sessionID: id, destination: { directory: to } };
+    await engine.call("POST", "/experimental/control-plane/move-session", { window, body });
+  }
+
+  async function moveSessions(sessions: Session[], moved: MovedFolder[]) {
+    const targets = new Map(moved.map(({ from, to }) => [folderKey(from), to]));
+    for (const session of sessions) {
+      const to = session.directory && targets.get(folderKey(session.directory));
+      if (!to) continue;
+      await moveSession(null, session, to).catch((error) =>
+        console.warn("[velmo] could not move a task to its moved folder:", (error as Error).message),
+      );
+    }
+  }
+
   return {
     isAllowedDirectory,
     openFolder,
 
     pickFolder,
 
-    /** Moves a task to a folder that the person picks, because the task's own folder was moved. */
+    /**
+     * Moves a task to a folder that the person picks, because the task's own folder was moved. The same answer moves all tasks and projects
+     * that were in this folder, or were moved with the same parent.
+     */
     async moveTask(window: BaseWindow, id: string): Promise<OpenedFolder | null> {
       const picked = id ? await pickFolder(window) : null;
       if (!picked?.ok) return picked;
       const last = await engine.call<Session>("GET", sessionRoute(id), { window });
-      const body = { sessionID: id, destination: { directory: picked.dir } };
-      await engine.call("POST", "/experimental/control-plane/move-session", { window, body });
-      if (last?.directory) {
-        if (!existsSync(last.directory)) store.movePublication(last.directory, picked.dir);
-        await drafts.move(last.directory, picked.dir);
-        await changes.moveTask(id, last.directory, picked.dir);
-      }
+      const from = last?.directory;
+      const isGone = from !== undefined && !existsSync(from);
+      const sessions = (isGone && (await engine.call<Session[]>("GET", ALL_TASKS, { window }))) || [];
+      const known = [...sessions.flatMap(({ directory }) => directory ?? []), ...store.knownFolders()];
+      const moved = isGone ? findMovedFolders(from, picked.dir, known) : [];
+      // Tasks are last. If the application quits before all are moved, the next task asks again, and the rest is moved then.
+      store.moveFolders(moved);
+      for (const folder of moved) await drafts.move(folder.from, folder.to);
+      await moveSession(window, { id, directory: from }, picked.dir);
+      const others = sessions.filter((session) => session.id !== id);
+      // In the background: hundreds of tasks take half a minute.
+      void moveSessions(others, moved);
       return picked;
     },
 

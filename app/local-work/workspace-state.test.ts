@@ -94,7 +94,7 @@ test("a folder restored from a backup keeps its app's data; its site may belong 
   cpSync(shop, moved, { recursive: true });
   rmSync(shop, { recursive: true });
   expect(later.app(moved)).toMatchObject({ storage: expect.not.stringContaining(storage), home: undefined });
-  later.moveApp(shop, moved);
+  later.moveFolders([{ from: shop, to: moved }]);
   expect(new WorkspaceStore(file).app(moved)).toMatchObject({ storage, home: { port: 12_345 } });
   // The next project at the old path has its own data.
   mkdirSync(shop);

@@ -1,13 +1,15 @@
 /** Stored state of local work: folders, approvals, pinned chats, and data about each project. */
 
 import { randomUUID } from "node:crypto";
-import { existsSync, readdirSync, statSync } from "node:fs";
-import { dirname, isAbsolute, join, resolve } from "node:path";
+import { existsSync, statSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
 import type { PublishedSite } from "../bridge/workspace-actions.ts";
 import type { GitOutcome, PendingOperation, RecentFolder } from "../bridge/workspace-records.ts";
-import { folderKey, folderName, isPlainAbsoluteFolder } from "../common/folders.ts";
+import { namesIn } from "../common/file-stats.ts";
+import { folderKey, folderName, isPlainAbsoluteFolder, sameFolder } from "../common/folders.ts";
 import { isRecord } from "../common/is-record.ts";
 import { JsonFile } from "../common/json-file.ts";
+import type { MovedFolder } from "./moved-folders.ts";
 import type { Home } from "./project/runner.ts";
 import type { SiteBuild } from "./site-publish.ts";
 
@@ -89,13 +91,6 @@ function folderIdentity(dir: string): string | undefined {
   const found = statSync(dir, { throwIfNoEntry: false });
   return found && `:${found.ino}:${found.birthtimeMs}`;
 }
-function namesIn(dir: string): string[] {
-  try {
-    return readdirSync(dir);
-  } catch {
-    return [];
-  }
-}
 const timeOf = (place: string) => place.slice(place.lastIndexOf(":"));
 const textOrNull = (value: unknown) => (typeof value === "string" ? value : null);
 
@@ -132,8 +127,9 @@ export class WorkspaceStore {
     this.data = this.#file.load() ?? readDocument({});
   }
 
+  #savesLater = false;
   #save() {
-    this.#file.save(this.data);
+    if (!this.#savesLater) this.#file.save(this.data);
   }
 
   get currentFolder() {
@@ -206,6 +202,12 @@ export class WorkspaceStore {
     this.#save();
   }
 
+  /** Returns all folders with stored data. */
+  knownFolders(): string[] {
+    const { projects, approvedFolders, recentFolders } = this.data;
+    return [...Object.keys(projects), ...approvedFolders, ...recentFolders.map(({ dir }) => dir)].filter(isPlainAbsoluteFolder);
+  }
+
   /** Returns folders whose packages are being installed, or were when the last run was interrupted. */
   installing(): string[] {
     return Object.keys(this.data.projects).filter((dir) => this.data.projects[dir]!.installing);
@@ -217,6 +219,25 @@ export class WorkspaceStore {
     return this.project(dir);
   }
 
+  /** Called when the person has said where project folders are now. Approvals, apps and published sites move with them. */
+  moveFolders(moved: readonly MovedFolder[]) {
+    this.#savesLater = true;
+    try {
+      for (const { from, to } of moved) {
+        if (this.isApprovedFolder(from)) this.#approve(to);
+        this.movePublication(from, to);
+        this.#moveApp(from, to);
+        for (const recent of this.data.recentFolders) if (sameFolder(recent.dir, from)) recent.dir = to;
+      }
+    } finally {
+      this.#savesLater = false;
+    }
+    const isFirst = ({ dir }: { dir: string }, at: number, all: { dir: string }[]) =>
+      all.findIndex((other) => sameFolder(other.dir, dir)) === at;
+    this.data.recentFolders = this.data.recentFolders.filter(isFirst);
+    this.#save();
+  }
+
   /** Moves the record of a published site to the project's new folder, unless that folder has its own. */
   movePublication(from: string, to: string) {
     const { site, siteBuild } = this.project(from);
@@ -226,10 +247,10 @@ export class WorkspaceStore {
   }
 
   /** Moves the address and the browser partition of an app to the project's new folder, unless an app has run there. */
-  moveApp(from: string, to: string) {
+  #moveApp(from: string, to: string) {
     const { port, host, pageAt, storage, ...others } = this.project(from);
-    const there = this.app(to);
-    if (!storage || there.home || there.pageAt) return;
+    const there = storage && this.app(to);
+    if (!there || there.home || there.pageAt) return;
     this.data.projects[folderKey(from)] = others;
     this.updateProject(to, { port, host, pageAt, storage });
   }
@@ -256,12 +277,12 @@ export class WorkspaceStore {
    */
   #isOtherProject(dir: string, place: string, before: string): boolean {
     const key = folderKey(dir);
-    const { projects, approvedFolders } = this.data;
+    const { projects } = this.data;
     if (Object.keys(projects).some((other) => other !== key && projects[other]!.place?.endsWith(place))) return true;
     const parent = dirname(key);
     const siblings = namesIn(parent).map((name) => join(parent, name));
-    return [...Object.keys(projects), ...approvedFolders, ...siblings].some((other) => {
-      const identity = isAbsolute(other) && folderKey(other) !== key && folderIdentity(other);
+    return [...this.knownFolders(), ...siblings].some((other) => {
+      const identity = folderKey(other) !== key && folderIdentity(other);
       return identity && timeOf(identity) === timeOf(before);
     });
   }

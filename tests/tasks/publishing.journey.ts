@@ -121,7 +121,9 @@ test("a folder restored from a backup updates its site, and another project gets
   replaceFolder("Cups");
   await button("Publish again").click();
   await question.getByRole("button", { name: "Create a new website" }).click();
-  await until(async () => expect(await visit()).toMatchObject({ address: expect.not.stringContaining(first.address), text: "Cups" }));
+  await until(async () =>
+    expect(await visit()).toMatchObject({ address: expect.not.stringContaining(first.address), text: "Cups" }),
+  );
 });
 
 test("a document without a link is published only with the person's approval, requested once", async () => {

@@ -20,6 +20,7 @@ const NEEDS: { [Type in EngineEvent["type"]]: Record<string, Need> } = {
   "session.created": { info: named },
   "session.updated": { info: named },
   "session.deleted": { info: named },
+  "session.next.moved": { sessionID: text, location: (location) => isRecord(location) && text(location.directory) },
   "session.status": { sessionID: text, status: (status) => isRecord(status) && text(status.type) },
   "session.idle": { sessionID: text },
   "session.error": {},

@@ -11,6 +11,8 @@ export class TaskFolders {
   note({ type, directory, properties }: EngineEvent) {
     if (type === "session.created" || type === "session.updated") {
       this.remember(properties.info.id, properties.info.directory);
+    } else if (type === "session.next.moved") {
+      this.remember(properties.sessionID, properties.location.directory);
     } else if ("sessionID" in properties && properties.sessionID && !this.#folders.has(properties.sessionID)) {
       this.remember(properties.sessionID, directory);
     }

@@ -109,6 +109,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         const chat: LocalChatState = { ...view.chat, status: "idle", retry: null, permissions: [], questions: [] };
         show({ phase: { kind: "unavailable", message: "The coding engine on this computer stopped." }, chat });
       } else if (event.type === "session.deleted" && event.properties.info.id === id) forget();
+      else if (event.type === "session.next.moved" && event.properties.sessionID === id) load();
       else if (held) held.push(event);
       else {
         const chat = reduceEngineEvent(view.chat, id, event);

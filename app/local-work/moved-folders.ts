@@ -1,0 +1,30 @@
+/** Finds the new paths of project folders after the person has moved them. */
+import { existsSync } from "node:fs";
+import { basename, dirname, join, relative } from "node:path";
+import { isFolder, realFolder } from "../common/file-stats.ts";
+import { folderKey, foldersOverlap, sameFolder } from "../common/folders.ts";
+
+export type MovedFolder = { from: string; to: string };
+
+/** Returns the topmost folder that was moved: parents with the same name that are gone, too, were moved with the project. */
+function movedParent(from: string, to: string): MovedFolder {
+  const parent = dirname(from);
+  const isMoved = basename(from) === basename(to) && parent !== dirname(parent) && !existsSync(parent);
+  return isMoved ? movedParent(parent, dirname(to)) : { from, to };
+}
+
+/**
+ * The person has said that the folder `from` is now at `to`. Returns this move, and those of the `known` folders that were moved with the
+ * same parent. Omits folders that are still at their old path, and symbolic links: they may lead to a folder that the person didn't choose.
+ */
+export function findMovedFolders(from: string, to: string, known: Iterable<string>): MovedFolder[] {
+  const parent = movedParent(from, to);
+  const moved = new Map([[folderKey(from), { from, to }]]);
+  for (const folder of known) {
+    const isInside = foldersOverlap(folder, parent.from) && folderKey(folder).length >= folderKey(parent.from).length;
+    if (!isInside || moved.has(folderKey(folder)) || existsSync(folder)) continue;
+    const target = join(parent.to, relative(parent.from, folder));
+    if (isFolder(target) && sameFolder(realFolder(target), target)) moved.set(folderKey(folder), { from: folder, to: target });
+  }
+  return [...moved.values()];
+}

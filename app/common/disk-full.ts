@@ -12,6 +12,8 @@ export function isDiskFull(error: unknown): boolean {
 export const errorText = (error: unknown): string =>
   isDiskFull(error) ? "The disk is full. Free some space, then try again." : (error as Error).message;
 
+/** Free disk space in bytes below which the disk counts as nearly full. Backups of large files leave this much free. */
+export const LOW_DISK_BYTES = 1024 * 1024 * 1024;
 /** Returns the free disk space in bytes. Infinity if the system doesn't report it: then the operation itself may fail. */
 export const freeBytesAt = (folder: string): Promise<number> =>
   statfs(folder).then(

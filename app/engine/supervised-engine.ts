@@ -1,5 +1,6 @@
 /** The engine together with everything that controls it: the tool policy, the agent's commands, and Stop. */
 import { join } from "node:path";
+import { freeBytesAt, LOW_DISK_BYTES } from "../common/disk-full.ts";
 import { createEngineClient, type EngineAccess } from "./client.ts";
 import { createCommands } from "./commands/commands.ts";
 import { createEngineHost, type HostSettings } from "./engine-host.ts";
@@ -51,6 +52,7 @@ export function createSupervisedEngine(given: Settings) {
     commands,
     turns: feed.turns,
     keepFirst,
+    isDiskLow: async () => (await freeBytesAt(dataFolder)) < LOW_DISK_BYTES,
     agreeToRun,
     seenFiles,
     tell: feed.tell,

@@ -49,6 +49,7 @@ type Collaborators = {
   commands: Pick<Commands, "allow">;
   turns: Pick<Turns, "isHeld" | "folders" | "taskOf">;
   keepFirst: KeepFirst;
+  isDiskLow: () => Promise<boolean>;
   /** Called with the folder of a project that the person allows to run once. */
   agreeToRun: (folder: string) => void;
   seenFiles: ReadTracker;
@@ -63,24 +64,27 @@ const commandOf = ({ properties: { permission, metadata } }: Asked) =>
 const callKey = (session: string, call: string | undefined) => `${session} ${call}`;
 
 /** The card for a call that would need no permission if everything that it may change had a backup. */
-const lossCard = (paths: string[], command: string | undefined): PermissionCard => ({
+const lossCard = (paths: string[], command: string | undefined, isDiskLow: boolean): PermissionCard => ({
   title: `Velmo wants to replace ${paths.length > 1 ? "files" : "a file"} that can't be put back afterwards`,
   about: command ? "command" : "file",
   agreed: [listOnCard(command ? [command] : paths)],
-  ...withoutCopy(paths),
+  ...withoutCopy(paths, isDiskLow),
 });
 
-function withoutCopy(paths: string[]): Pick<PermissionCard, "wayBack" | "details"> {
+function withoutCopy(paths: string[], isDiskLow: boolean): Pick<PermissionCard, "wayBack" | "details"> {
   // Name folders as such.
   const [first, ...more] = paths.map((path) => (path.endsWith("/") ? `the folder ${path.slice(0, -1)}` : path));
   const others = more.length > 1 ? ` and ${more.length} others` : more.length === 1 ? ` and ${more[0]}` : "";
   return {
-    wayBack: { gone: `Velmo can’t keep a copy of ${first}${others}, which this may change.` },
+    wayBack: {
+      gone: `Velmo can’t keep a copy of ${first}${others}, which this may change.${isDiskLow ? " The disk is nearly full." : ""}`,
+    },
     ...(more.length > 1 && { details: [["Without a copy", paths.join("\n")]] }),
   };
 }
 
-export function createRequests({ client, judge, commands, turns, keepFirst, agreeToRun, seenFiles, tell }: Collaborators) {
+export function createRequests(collaborators: Collaborators) {
+  const { client, judge, commands, turns, keepFirst, isDiskLow, agreeToRun, seenFiles, tell } = collaborators;
   /** The events of the running calls, with their arguments. */
   const running = new Map<string, PartUpdate>();
   const waiting = new Map<string, () => void>();
@@ -130,13 +134,14 @@ export function createRequests({ client, judge, commands, turns, keepFirst, agre
     const reason = seenFiles.problemWith({ ...call, session, id: callKey(session, tool?.callID) });
     if (reason !== null) return { is: "refused", reason };
     const lost = await backUpBefore(event, verdict.is === "allowed" ? (verdict.replaces ?? []) : undefined);
+    const isLow = lost.length > 0 && (await isDiskLow());
     if (verdict.is === "allowed")
-      return lost.length > 0 ? { is: "asked", card: lossCard(lost, commandOf(event)), lost } : verdict;
+      return lost.length > 0 ? { is: "asked", card: lossCard(lost, commandOf(event), isLow), lost } : verdict;
     const known = always.get(verdict.key ?? "");
     if (known && lost.every((path) => known.has(path))) return { is: "allowed" };
     const gone = [...(verdict.outside ?? []), ...lost];
     if (gone.length === 0) return verdict;
-    const { wayBack, details = [] } = withoutCopy(gone);
+    const { wayBack, details = [] } = withoutCopy(gone, isLow);
     return { ...verdict, card: { ...verdict.card, wayBack, details: [...(verdict.card.details ?? []), ...details] }, lost };
   }
 

@@ -9,7 +9,7 @@ import { dirname, join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { NUL_CHECK_BYTES } from "../../common/decode-text.ts";
-import { freeBytesAt } from "../../common/disk-full.ts";
+import { freeBytesAt, LOW_DISK_BYTES } from "../../common/disk-full.ts";
 import { looksSecret } from "../../common/looks-secret.ts";
 import { renameWhenFree } from "../../common/retry-busy.ts";
 import { isText } from "../files/content.ts";
@@ -23,8 +23,8 @@ const MAX_COPIED_BYTES = 1024 * 1024 * 1024;
 const MAX_SEALED_BYTES = MAX_COPIED_BYTES / 4;
 /** Number of bytes that are searched for secrets. In a table of data, a secret appears long before. */
 const SEARCHED_BYTES = 16 * 1024 * 1024;
-/** Disk space in bytes that backups leave free. */
-const LEFT_FREE_BYTES = 1024 * 1024 * 1024;
+/** Share of the free disk space that the backups for one tool call may use if the disk is nearly full: enough for small files. */
+const LOW_DISK_SHARE = 0.1;
 /** Maximum size in bytes of a text that is read to show its changes. Comparing two of them takes up to a second. */
 const MAX_COMPARED_BYTES = 8 * 1024 * 1024;
 const COPIES_AT_ONCE = 16;
@@ -182,7 +182,7 @@ export function createFileBackups(folder: string, sealing: Sealing) {
       const present = await names();
       const size = ({ content }: Endangered) => sizeIn(content);
       const ordered = [...files].sort((a, b) => Number(b.isNamed) - Number(a.isNamed) || size(a) - size(b));
-      let free = await freeBytes(folder);
+      let free = await usableBytes(folder);
       let room = MAX_COPIED_BYTES;
       const lost = new Set<Endangered>();
       const wanted: Endangered[] = [];
@@ -230,7 +230,11 @@ export function createFileBackups(folder: string, sealing: Sealing) {
 export type FileBackups = ReturnType<typeof createFileBackups>;
 export type HasCopy = (content: Content | null) => boolean;
 
-const freeBytes = async (folder: string): Promise<number> => (await freeBytesAt(dirname(dirname(folder)))) - LEFT_FREE_BYTES;
+/** Returns the disk space in bytes that new backups may use. */
+async function usableBytes(folder: string): Promise<number> {
+  const free = await freeBytesAt(dirname(dirname(folder)));
+  return Math.max(free - LOW_DISK_BYTES, free * LOW_DISK_SHARE);
+}
 
 async function mayBeSecret(file: string, size: number): Promise<boolean> {
   if (looksSecret(file)) return true;

@@ -32,6 +32,7 @@ import { setUpTerminals } from "./terminals/set-up.ts";
 import { createTestFlavor } from "./test-flavor/test-flavor.ts";
 import type { TestServer } from "./test-flavor/test-server.ts";
 import { setUpUpdates } from "./updates/set-up.ts";
+import { warnOfDamagedFiles } from "./window/damaged-files.ts";
 import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
 import { closeExcludedWindows } from "./window/open-windows.ts";
@@ -216,6 +217,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   // Node loads its fetch implementation with the first `Response`. Do that while the window opens, not when its page waits for a response.
   setImmediate(() => new Response());
   void testFlavor?.tellOfDamage();
+  warnOfDamagedFiles(windows.primaryWindow);
   updates.keepCurrent();
   app.on("activate", () => {
     if (!windows.mainAppWindow()) windows.createWindow();

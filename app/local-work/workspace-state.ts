@@ -121,7 +121,7 @@ export class WorkspaceStore {
 
   constructor(file: string) {
     this.#file = new JsonFile(file, {
-      what: "the workspace state",
+      what: "the list of your projects",
       understand: (stored) => (isRecord(stored) && stored.version === 1 ? readDocument(stored) : null),
     });
     this.data = this.#file.load() ?? readDocument({});

@@ -49,7 +49,7 @@ export function setUpBrowserAgent({
     servers,
     ask: questions.askOneAtATime,
     file: new JsonFile(join(app.getPath("userData"), "browser-sites.json"), {
-      what: "the browser sites Code may use",
+      what: "the list of sites that the agent may use",
       understand: (stored) => writeAllowedSites(readAllowedSites(stored)),
     }),
   });

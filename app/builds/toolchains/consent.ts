@@ -23,7 +23,7 @@ const licenceKey = (licence: Licence | null) => ({
 
 export const consentFile = (root: string) =>
   new JsonFile<ConsentMemory>(join(root, "consent.json"), {
-    what: "what was said to installing toolchains",
+    what: "your answers about toolchains",
     understand: (stored) => {
       if (!isRecord(stored)) return null;
       const accepted = isRecord(stored.accepted) ? (stored.accepted as ConsentMemory["accepted"]) : {};

@@ -87,7 +87,7 @@ export class KeyBindings {
 
   constructor(file: string) {
     this.#file = new JsonFile(file, {
-      what: "whose the saved keys are",
+      what: "the list of saved keys",
       understand: (stored) => (isRecord(stored) && isRecord(stored.keys) ? { keys: stored.keys as KeyNotes } : null),
     });
   }

@@ -45,7 +45,7 @@ export class StagingStore {
 
   constructor(path: string) {
     this.#file = new JsonFile(path, {
-      what: "which servers have a staging copy",
+      what: "the list of staging copies",
       understand: (stored) => (isRecord(stored) ? stored : null),
     });
   }

@@ -7,7 +7,7 @@ export function warnOfDamagedFiles(primaryWindow: () => BaseWindow | null) {
     const options: MessageBoxOptions = {
       type: "warning",
       message: `Velmo can’t read ${what}.`,
-      detail: `The file is damaged, or was saved by a newer version of Velmo. What can’t be read is missing in Velmo. Nothing was deleted: the old file is kept at ${kept}.`,
+      detail: `The file is damaged, or was saved by a newer version of Velmo. Nothing was deleted: the old file is kept at ${kept}.`,
     };
     const window = primaryWindow();
     void (window ? dialog.showMessageBox(window, options) : dialog.showMessageBox(options));

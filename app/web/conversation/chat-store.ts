@@ -21,6 +21,7 @@ import { oncePerFrame } from "../foundation/next-frame.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { holdSubscription } from "../foundation/subscriptions.ts";
 import { addToast } from "../ui/index.ts";
+import { isKnownMessage } from "./known-messages.ts";
 
 export type StreamingToolCall = {
   toolCallId: string;
@@ -295,9 +296,10 @@ export class ChatStore {
     chat.compactions = [...others, compacted].sort((a, b) => a.to - b.to);
   }
 
-  /** Returns the loaded messages in order, each action with its current state. */
+  /** Returns the loaded messages in order, each action with its current state. Skips messages that this page can't show. */
   messagesOf(chat: Chat): ChatMessage[] {
     return [...(chat.messages?.values() ?? [])]
+      .filter(isKnownMessage)
       .sort((a, b) => a.sequence - b.sequence)
       .map((message) => this.#asDecided(message));
   }

@@ -164,6 +164,22 @@ test("an action that was decided elsewhere is no longer pending in the chat", ()
   expect(blockedReason(store.messagesOf(chat))).toBe("");
 });
 
+test("messages that this page can't show are skipped", () => {
+  const store = unheardStore();
+  const chat = store.chat(0);
+  const entries = [
+    said(0, "Hello"),
+    { ...at(1), author: agent(), type: "hologram" },
+    { ...at(2), author: agent(), type: "message" },
+    { ...at(3), author: agent(), type: "message", message: "", toolCalls: [null] },
+    { ...at(4), type: "message", message: "Nobody" },
+    { ...at(5), author: agent(), type: "action", actionId: 1 },
+    said(6, "Hi", agent()),
+  ];
+  chat.messages = new Map((entries as ChatMessage[]).map((entry) => [entry.sequence, entry]));
+  expect(buildTimeline(store.messagesOf(chat), []).map(({ key }) => key)).toEqual(["msg-0-0", "msg-0-6"]);
+});
+
 test("streamed code is cleared when the answer ends or restarts", async () => {
   vi.stubGlobal("requestAnimationFrame", () => 0);
   vi.stubGlobal("cancelAnimationFrame", () => {});

@@ -1,8 +1,9 @@
-import { rmSync, writeFileSync } from "node:fs";
+import { rmSync, statSync, writeFileSync } from "node:fs";
 import { get } from "node:http";
 import { connect as connectTcp } from "node:net";
 import { join } from "node:path";
 import { newWebSocketRpcSession, type RpcStub } from "capnweb";
+import Database from "libsql";
 import { expect, test } from "vitest";
 import { WebSocket } from "ws";
 import type { PublicApi } from "../server-api/index.ts";
@@ -87,4 +88,23 @@ test("a damaged database is moved to a backup, and the server starts with a new 
   expect(damaged.damagedFile).toContain("server.db.damaged-");
   expect((await server.signUp()).token).toMatch(/:/);
   expect((await server.restart()).damagedFile).toBeNull();
+});
+
+test("after large deletions, the database becomes smaller at the next start", async () => {
+  const server = await serve();
+  const { token } = await server.signUp();
+  const file = join(server.dataDir, "server.db");
+  const change = (sql: string) => () => {
+    const database = new Database(file);
+    database.exec(`${sql}; pragma wal_checkpoint(truncate)`);
+    database.close();
+  };
+  await server.restart(
+    change(`create table notes (text blob);
+      with recursive n(i) as (select 1 union all select i + 1 from n where i < 400) insert into notes select randomblob(100000) from n`),
+  );
+  const before = statSync(file).size;
+  await server.restart(change("delete from notes where rowid > 200"));
+  expect(statSync(file).size).toBeLessThan(before * 0.55);
+  expect(await server.connect().authenticate(token)).toBeDefined();
 });

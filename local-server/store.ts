@@ -1,6 +1,7 @@
 import { chmodSync, existsSync, mkdirSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import Database from "libsql";
+import { hasMuchFreeSpace } from "../app/common/sqlite-free-space.ts";
 
 type Value = string | number | null | Uint8Array;
 export type Store = ReturnType<typeof openStore>;
@@ -24,6 +25,15 @@ function backUpDamaged(file: string): string {
   return aside;
 }
 
+/** Returns free space to the disk. If that fails, as on a full disk, the database stays as it is. */
+function compact(database: Database.Database) {
+  try {
+    database.exec("vacuum; pragma wal_checkpoint(truncate);");
+  } catch (error) {
+    console.error("could not compact server.db:", error);
+  }
+}
+
 /**
  * Opens the server's SQLite database. Each service creates its own tables. Pass values only as parameters, never in the SQL text (SQL
  * injection).
@@ -40,6 +50,7 @@ export function openStore(dataDir: string) {
   }
   chmodSync(file, 0o600);
   database.exec("pragma journal_mode = wal; pragma synchronous = normal; pragma foreign_keys = on;");
+  if (hasMuchFreeSpace(file)) compact(database);
   const prepared = new Map<string, Database.Statement>();
   function statement(sql: string) {
     const known = prepared.get(sql) ?? database.prepare(sql);

@@ -10,7 +10,8 @@ import { prepareAgentHome } from "./config-folder.ts";
 import type { Engine, EngineEvents, EngineRun, McpEntries, RunningEngine, ToolSet } from "./engine.ts";
 import { engineConfiguration, toolServer } from "./engine-configuration.ts";
 import { engineConfigHome, engineCredentials, engineEnvironment, withEngineEnvironment } from "./engine-environment.ts";
-import { backUpDamagedStore, deleteFolderCopies, engineStore, isStoreDamaged } from "./engine-store.ts";
+import { backUpDamagedStore, compactStore, deleteFolderCopies, engineStore, isStoreDamaged } from "./engine-store.ts";
+import { OPENCODE_EXE } from "./find-engine.ts";
 import { codeModelEntry, FALLBACK_CODE_MODEL, FALLBACK_CODE_MODELS, fetchCodeCatalog } from "./model-catalog.ts";
 import { type EngineNote, stopEnginesOn } from "./stale-engines.ts";
 import { type IsHeld, type Routes, startTokenProxy } from "./token-proxy.ts";
@@ -135,10 +136,11 @@ export function createEngineHost(collaborators: Collaborators) {
     const workingFolder = collaborators.projectFolder();
     const credentials = engineCredentials();
     const { authorization } = credentials;
+    const store = engineStore(dataFolder, token);
     const changes = engineEnvironment({
       env: process.env,
       dataFolder,
-      store: engineStore(dataFolder, token),
+      store,
       programFolder,
       workingFolder,
       credentials,
@@ -155,6 +157,7 @@ export function createEngineHost(collaborators: Collaborators) {
       mcp: tools,
       instructions,
     });
+    await compactStore(store, join(programFolder, OPENCODE_EXE), { ...process.env, ...changes }, signal);
     const spawn = async () => {
       const port = await freePort();
       signal.throwIfAborted();

@@ -1,8 +1,11 @@
 /** Storage of the engine's tasks. Each account has its own folder on this computer, so that another account sees none of them. */
+import { execFile } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { sha256 } from "../common/sha256.ts";
+import { hasMuchFreeSpace } from "../common/sqlite-free-space.ts";
 
 /**
  * Returns the folder for the account's tasks. The first account uses the folder in which earlier versions stored all tasks; each other
@@ -27,6 +30,17 @@ export async function deleteFolderCopies(dataFolder: string) {
   const stores = ["agent-store", ...accounts.map((account) => join("agent-stores", account))];
   await Promise.all(
     stores.map((store) => rm(join(dataFolder, store, "opencode/snapshot"), { recursive: true, force: true, maxRetries: 3 })),
+  );
+}
+
+/**
+ * Returns the free space of the engine's database to the disk, after large deletions. Must be called before the engine starts. If that
+ * fails, as on a full disk, the database stays as it is.
+ */
+export async function compactStore(store: string, program: string, env: NodeJS.ProcessEnv, signal: AbortSignal) {
+  if (!hasMuchFreeSpace(join(store, "opencode", "opencode.db"))) return;
+  await promisify(execFile)(program, ["db", "vacuum"], { env, signal, windowsHide: true }).catch((error) =>
+    console.warn("[velmo] could not compact the tasks:", error.message),
   );
 }
 

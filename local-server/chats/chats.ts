@@ -48,6 +48,8 @@ type Listener = RpcStub<ChatListener>;
 export type Chats = ReturnType<typeof createChats>;
 
 const PAGE_SIZE = 50;
+/** SQL condition for messages that are connection requests without a decision. */
+const IS_PENDING_REQUEST = "json_extract(body, '$.type') = 'connectionRequest' and json_extract(body, '$.state') = 'pending'";
 /** Interval in ms for saving the partial text of a running answer. */
 const SAVE_INTERVAL_MS = 1_000;
 /** Error message in chats whose agent was stopped with the server. */
@@ -103,6 +105,8 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
   store.addColumn("deleted_chats", "content", "blob");
   store.addColumn("deleted_chats", "base", "integer");
   store.addColumn("deleted_chats", "heir", "integer");
+  // Without this index, `closeTurns` reads all messages at each start. Its condition must be the same.
+  store.define(`create index if not exists pending_connection_requests on messages (sequence) where ${IS_PENDING_REQUEST}`);
   const audiences = new ListenersByTopic<Listener>();
   const turns = new Map<string, Turn>();
   /** Saves the agent's partial text, so that it survives a crash of the server. */
@@ -329,7 +333,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       // The new time makes reconnecting pages load the changed entries.
       store.run(
         `update messages set time = ?, body = json_set(body, '$.state', 'denied', '$.interrupted', json('true'))
-         where json_extract(body, '$.type') = 'connectionRequest' and json_extract(body, '$.state') = 'pending'`,
+         where ${IS_PENDING_REQUEST}`,
         tick(),
       );
       type Running = { workspace_id: string; chat_id: number; author: string; said: string };

@@ -14,8 +14,12 @@ import { verifyPage } from "./check/verify-page.ts";
 import { createCodeWorkspace } from "./code-workspace.ts";
 import { createDrafts } from "./files/unsaved-files.ts";
 import type { Dialogs } from "./folders.ts";
+import { deleteAppPartition } from "./preview/app-partitions.ts";
 import { ProjectRunner, type RunnerOptions } from "./project/runner.ts";
 import { legacyCodeFolder, resolveDefaultCodeProject } from "./project-folder.ts";
+
+/** Delay in ms before data of deleted projects is cleaned up, so that it doesn't slow down the start. */
+const CLEAN_UP_DELAY = 5 * 60_000;
 
 type Collaborators = {
   windows: Pick<Windows, "sendToStudio">;
@@ -81,6 +85,11 @@ export function setUpWorkspace({ windows, engine, appUrl, installNode, activity 
     drafts,
   });
   changes.onChange = workspace.broadcast;
+  setTimeout(() => {
+    workspace.store
+      .removeDeletedApps((storage) => deleteAppPartition(dataFolder, storage))
+      .catch((error) => console.warn("[velmo] could not delete the data of deleted apps:", error.message));
+  }, CLEAN_UP_DELAY).unref();
   adoptEarlierFolder(workspace.store, legacyCodeFolder(dataFolder));
   return {
     ...workspace,

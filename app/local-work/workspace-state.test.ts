@@ -101,6 +101,29 @@ test("a folder restored from a backup keeps its app's data; its site may belong 
   expect(later.app(shop)).toMatchObject({ storage: expect.not.stringContaining(storage), home: undefined });
 });
 
+test("the data of an app is deleted three months after its folder, but not if the folder was renamed or its drive is missing", async () => {
+  const store = new WorkspaceStore(file);
+  const at = (name: string) => join(folder, "drive", name, "app");
+  const names = ["deleted", "renamed", "back", "unplugged"];
+  for (const name of names) mkdirSync(at(name), { recursive: true });
+  const storages = Object.fromEntries(names.map((name) => [name, store.app(at(name)).storage]));
+  const deleted: string[] = [];
+  const cleanUp = (day: number) =>
+    new WorkspaceStore(file).removeDeletedApps(async (storage) => deleted.push(storage), 1_000 + day * 24 * 60 * 60_000);
+  for (const name of ["deleted", "back"]) rmSync(at(name), { recursive: true });
+  renameSync(at("renamed"), `${at("renamed")}-2`);
+  rmSync(join(at("unplugged"), ".."), { recursive: true });
+  await cleanUp(0);
+  mkdirSync(at("back"));
+  await cleanUp(60);
+  rmSync(at("back"), { recursive: true });
+  await cleanUp(80);
+  expect(deleted).toEqual([]);
+  for (const day of [100, 101]) await cleanUp(day);
+  expect(deleted).toEqual([storages.deleted]);
+  expect(new WorkspaceStore(file).app(`${at("renamed")}-2`).storage).toBe(storages.renamed);
+});
+
 test.each([
   ["cut off", '{"version": 1, "approvedFolders": ["/work/a'],
   ["of a newer version", { version: 2, approvedFolders: ["/work/a"] }],

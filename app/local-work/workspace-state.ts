@@ -14,6 +14,8 @@ import type { Home } from "./project/runner.ts";
 import type { SiteBuild } from "./site-publish.ts";
 
 const MAX_RECENT = 12;
+/** Time in ms after which the app data of a deleted folder is deleted. */
+const MAX_GONE_MS = 90 * 24 * 60 * 60_000;
 export const DEFAULT_SETTINGS = Object.freeze({ autoBuildApk: false });
 export type Settings = { autoBuildApk: boolean };
 
@@ -34,6 +36,8 @@ export type ProjectMemory = {
   storage?: string | undefined;
   /** Identity of the folder, independent of its path: see `folderIdentity`. */
   place?: string | undefined;
+  /** Time in ms at which the folder was first missing. */
+  goneSince?: number | undefined;
   /** Result of the last completed build, with the names of the files that it created. */
   lastBuild?: { status: "succeeded" | "failed"; kind?: string; at: number; files: string[] };
   /** Set while packages are being installed. Still set after a crash in between. */
@@ -279,12 +283,42 @@ export class WorkspaceStore {
     const key = folderKey(dir);
     const { projects } = this.data;
     if (Object.keys(projects).some((other) => other !== key && projects[other]!.place?.endsWith(place))) return true;
+    return this.#isElsewhere(dir, before);
+  }
+
+  /** Returns whether a folder that was at this path exists under another name beside it, or at another known path. */
+  #isElsewhere(dir: string, place: string): boolean {
+    const key = folderKey(dir);
     const parent = dirname(key);
     const siblings = namesIn(parent).map((name) => join(parent, name));
     return [...this.knownFolders(), ...siblings].some((other) => {
       const identity = folderKey(other) !== key && folderIdentity(other);
-      return identity && timeOf(identity) === timeOf(before);
+      return identity && timeOf(identity) === timeOf(place);
     });
+  }
+
+  /**
+   * Removes the apps of folders that were deleted more than `MAX_GONE_MS` ago. `deleteStorage` deletes what was entered in an app. If the
+   * parent folder is missing, too, the folder may be on a drive that isn't connected, so its app is preserved.
+   */
+  async removeDeletedApps(deleteStorage: (storage: string) => Promise<unknown>, now = Date.now()) {
+    for (const dir of Object.keys(this.data.projects).filter(isPlainAbsoluteFolder)) {
+      const { storage, place, goneSince } = this.project(dir);
+      const isGone = storage && !existsSync(dir) && existsSync(dirname(dir));
+      if (!isGone) {
+        if (goneSince) this.updateProject(dir, { goneSince: undefined });
+      } else if (!goneSince) this.updateProject(dir, { goneSince: now });
+      else if (now - goneSince > MAX_GONE_MS && !(place && this.#isElsewhere(dir, place))) {
+        await deleteStorage(storage);
+        this.updateProject(dir, {
+          port: undefined,
+          host: undefined,
+          pageAt: undefined,
+          storage: undefined,
+          goneSince: undefined,
+        });
+      }
+    }
   }
 
   #takeApp(key: string): ProjectMemory {

@@ -189,7 +189,7 @@ test("a failed fetch returns the reason, keeps the old copy and leaves no files 
     git("many");
   };
   github.commit("acme/large", {}, large);
-  const { fetchReference } = createReferences(root);
+  const { fetchReference, removeUnused } = createReferences(root);
   const reference = (name: string, ref: string | null = null) => ({ owner: "acme", repo: name, ref });
   const fetched = await fetchReference(reference("area-403"));
 
@@ -211,8 +211,14 @@ test("a failed fetch returns the reason, keeps the old copy and leaves no files 
   writeFileSync(join(github.home, "unreachable"), '[url "http://127.0.0.1:9/"]\n\tinsteadOf = https://github.com/\n');
   expect(await fetchReference(reference("area-403"), { refresh: true })).toMatchObject({ category: "network" });
   expect(await fetchReference(reference("area-403"))).toEqual({ ...fetched, reused: true });
-  expect(readdirSync(root).flatMap((name) => readdirSync(join(root, name)))).toEqual(["_default"]);
+  const copies = () => readdirSync(root).flatMap((name) => readdirSync(join(root, name)));
+  expect(copies()).toEqual(["_default"]);
+  const inDays = (days: number) => removeUnused(Date.now() + days * 24 * 60 * 60_000);
+  await inDays(89);
+  expect(copies()).toEqual(["_default"]);
   vi.stubEnv("PATH", github.home);
   expect(await fetchReference(reference("area-403"), { refresh: true })).toMatchObject({ category: "git-missing" });
   expect(statSync(join(root, "acme__area-403/_default/a.txt")).size).toBe(3);
+  await inDays(91);
+  expect(copies()).toEqual([]);
 });

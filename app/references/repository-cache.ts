@@ -3,9 +3,11 @@
  * fetched again.
  */
 import { existsSync } from "node:fs";
-import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, utimes, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { modifiedAt, namesIn } from "../common/file-stats.ts";
 import { createKeyedQueue } from "../common/keyed-queue.ts";
+import { removeFolder } from "../common/remove-folder.ts";
 import { FOLDER_RETRIES, renameWhenFree } from "../common/retry-busy.ts";
 import { GITHUB } from "../github/links.ts";
 import { type FetchFailure, fetchFailure } from "./fetch-failures.ts";
@@ -18,6 +20,8 @@ const FETCH_STEP_MS = 300_000;
 /** Limits for one copy, because a small download can unpack to a huge number of files. */
 const MAX_BYTES = 2 * 1024 ** 3;
 const MAX_FILES = 200_000;
+/** Time in ms without use after which a copy is deleted. A task that needs it later fetches it again. */
+const MAX_UNUSED_MS = 90 * 24 * 60 * 60_000;
 
 /** Git attributes that disable conversions: a repository's own attributes could run filters from the person's configuration. */
 const AS_STORED = "* -text -eol -filter -ident -working-tree-encoding\n";
@@ -40,7 +44,10 @@ export function createReferences(root: string) {
   async function copyOf(reference: Reference): Promise<Fetched | null> {
     const dir = placeOf(reference);
     const sha = existsSync(join(dir, ".git")) ? await commitOf(dir) : null;
-    return sha === null ? null : { ok: true, name: referenceName(reference), dir, sha, reused: true };
+    if (sha === null) return null;
+    // The folder's time says when the copy was last used.
+    await utimes(dir, new Date(), new Date()).catch(() => {});
+    return { ok: true, name: referenceName(reference), dir, sha, reused: true };
   }
 
   /** Fetches into an empty folder. Returns the error, or null. */
@@ -121,6 +128,18 @@ export function createReferences(root: string) {
       const existing = () => (refresh ? null : copyOf(reference));
       // Check again in the queue: an earlier call may have fetched the same copy.
       return (await existing()) ?? inQueue(placeOf(reference), async () => (await existing()) ?? replaceCopy(reference, options));
+    },
+    /** Deletes copies that no task has used for `MAX_UNUSED_MS`. */
+    async removeUnused(now = Date.now()) {
+      for (const repository of namesIn(root)) {
+        for (const name of namesIn(join(root, repository))) {
+          // An interrupted deletion leaves a folder with this ending.
+          const dir = join(root, repository, name.replace(/\.deleted$/, ""));
+          await inQueue(dir, async () => {
+            if (now - modifiedAt(dir) > MAX_UNUSED_MS) await removeFolder(dir);
+          });
+        }
+      }
     },
     read: readRepository,
     search: (dir: string, pattern: string, options?: Parameters<typeof searchRepository>[3]) =>

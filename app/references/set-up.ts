@@ -7,6 +7,9 @@ import type { Questions } from "../questions/set-up.ts";
 import { createReferenceTools, REFERENCE_TOOLS } from "./agent-tools.ts";
 import { createReferences } from "./repository-cache.ts";
 
+/** Delay in ms before unused copies are deleted, so that it doesn't slow down the start. */
+const CLEAN_UP_DELAY = 5 * 60_000;
+
 type Collaborators = {
   engine: Pick<Engine, "lendTools">;
   questions: Pick<Questions, "askOneAtATime">;
@@ -15,6 +18,9 @@ type Collaborators = {
 
 export function setUpReferences({ engine, questions, workspace: { store, resolveToolDir } }: Collaborators) {
   const references = createReferences(join(app.getPath("userData"), "references"));
+  setTimeout(() => {
+    references.removeUnused().catch((error) => console.warn("[velmo] could not delete unused references:", error.message));
+  }, CLEAN_UP_DELAY).unref();
   engine.lendTools({
     key: "velmo_reference",
     label: "reference tools",

@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { appendFileSync, closeSync, existsSync, mkdirSync, openSync, statSync, truncateSync } from "node:fs";
+import { appendFileSync, closeSync, existsSync, mkdirSync, openSync, renameSync, statSync, truncateSync } from "node:fs";
 import { dirname, join } from "node:path";
 
+/** Size in bytes above which the next start begins a new log. The previous one is kept beside it. */
 const MAX_LOG_BYTES = 5 * 1024 * 1024;
 
 type Settings = {
@@ -39,7 +40,14 @@ export function createLocalServer(settings: Settings) {
 
   function openLog(): number {
     mkdirSync(dirname(logFile), { recursive: true });
-    if (existsSync(logFile) && statSync(logFile).size > MAX_LOG_BYTES) truncateSync(logFile);
+    if (existsSync(logFile) && statSync(logFile).size > MAX_LOG_BYTES) {
+      try {
+        renameSync(logFile, `${logFile}.old`);
+      } catch {
+        // On Windows, a program that reads the log may lock it.
+        truncateSync(logFile);
+      }
+    }
     appendFileSync(logFile, `\n--- ${new Date().toISOString()} starting Velmo Test server on 127.0.0.1:${port}\n`);
     return openSync(logFile, "a");
   }

@@ -1,6 +1,6 @@
-import { existsSync, mkdtempSync, readFileSync, renameSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { createLocalServer } from "./local-server.ts";
 import { createOpenRouterKeyStore, looksLikeOpenRouterKey } from "./openrouter-key.ts";
@@ -48,6 +48,16 @@ test("starts once for simultaneous callers, sends the server its settings, and k
   await server.stop();
   expect(server.running()).toBe(false);
   expect(() => process.kill(pid, 0)).toThrow();
+});
+
+test("a new log begins when the old one is too large, and the old one is kept", async () => {
+  const { server, logFile } = serverThat(READY);
+  mkdirSync(dirname(logFile));
+  writeFileSync(logFile, "why it failed\n".padEnd(6 * 1024 * 1024));
+  await server.start();
+  await server.stop(0);
+  expect(readFileSync(logFile, "utf8")).not.toContain("why it failed");
+  expect(readFileSync(`${logFile}.old`, "utf8")).toContain("why it failed");
 });
 
 test("a server restarts after each unexpected end, also after a failed start, as long as it is wanted", async () => {

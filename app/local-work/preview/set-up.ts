@@ -3,10 +3,10 @@ import { isThisComputerAppUrl } from "../../bridge/page-input.ts";
 import type { Rectangle, Result } from "../../bridge/records.ts";
 import { askToRepeat } from "../../browser/navigation-prompts.ts";
 import type { SideBrowser } from "../../browser/side-browser.ts";
-import { sha256 } from "../../common/sha256.ts";
 import type { Windows } from "../../window/main-window.ts";
 import { openExternal } from "../../window/navigation-guards.ts";
 import { ALLOWED_PERMISSIONS } from "../../window/permissions.ts";
+import { appPartition } from "./app-partitions.ts";
 import { createElementPicker } from "./element-picker.ts";
 import { createLinksOut } from "./external-links.ts";
 import { createLocalPreview } from "./local-preview.ts";
@@ -44,10 +44,6 @@ type Collaborators = {
   storageAt: (url: string) => string | null;
 };
 
-/** Data that people enter in their app is stored for its project, because the next project may get the same port. */
-const partitionFor = (storage: string | null) =>
-  storage ? `persist:velmo-app-${sha256(storage).slice(0, 24)}` : "velmo-preview";
-
 /** Apps on this computer may use the camera and other devices. Pages of other sites in them only get `ALLOWED_PERMISSIONS`. */
 function limitToOwnApps(partition: string) {
   const mayHave = (permission: string, url: string) => isThisComputerAppUrl(url) || ALLOWED_PERMISSIONS.includes(permission);
@@ -61,7 +57,7 @@ function limitToOwnApps(partition: string) {
 /** Creates the Preview of every window: the running app, its links, and the element picker. */
 export function setUpPreview({ windows, openFromPreview, serverPage, storageAt }: Collaborators): LocalPreview {
   const preview = createLocalPreview({
-    partitionOf: (url) => partitionFor(storageAt(url)),
+    partitionOf: (url) => appPartition(storageAt(url)),
     createView(partition) {
       limitToOwnApps(partition);
       return new WebContentsView({

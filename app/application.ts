@@ -32,11 +32,11 @@ import { setUpTerminals } from "./terminals/set-up.ts";
 import { createTestFlavor } from "./test-flavor/test-flavor.ts";
 import type { TestServer } from "./test-flavor/test-server.ts";
 import { setUpUpdates } from "./updates/set-up.ts";
-import { warnOfDamagedFiles } from "./window/damaged-files.ts";
 import { appIcon, createWindows } from "./window/main-window.ts";
 import { buildMenu } from "./window/menu.ts";
 import { closeExcludedWindows } from "./window/open-windows.ts";
 import { setUpStudioZoom } from "./window/studio-zoom.ts";
+import { warnOfDamagedFiles, warnOfForeignSecrets } from "./window/unreadable-data.ts";
 
 type Given = {
   /** Folder with the application's own files. */
@@ -218,6 +218,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   setImmediate(() => new Response());
   void testFlavor?.tellOfDamage();
   warnOfDamagedFiles(windows.primaryWindow);
+  if (sessionStore.isForeign()) warnOfForeignSecrets(windows.primaryWindow);
   updates.keepCurrent();
   app.on("activate", () => {
     if (!windows.mainAppWindow()) windows.createWindow();

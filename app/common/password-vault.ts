@@ -12,6 +12,11 @@ type Given = {
   what: string;
 };
 
+const vaults: { what: string; isForeign: () => boolean }[] = [];
+
+/** Returns the names of the vaults with secrets that can't be decrypted, because another user or computer encrypted them. */
+export const foreignVaults = () => vaults.filter(({ isForeign }) => isForeign()).map(({ what }) => what);
+
 /**
  * Stores secrets that the person asked to remember, encrypted in a small file. If encryption isn't available, nothing is stored. Secrets
  * aren't cached in memory.
@@ -27,20 +32,23 @@ export function createPasswordVault({ file, safeStorage, what }: Given) {
     }
   };
 
+  function get(id: string): string | null {
+    const sealed = read().get(id);
+    if (typeof sealed !== "string") return null;
+    try {
+      return safeStorage.decryptString(Buffer.from(sealed, "base64"));
+    } catch {
+      return null;
+    }
+  }
+  vaults.push({ what, isForeign: () => canRemember() && [...read().keys()].some((id) => get(id) === null) });
+
   return {
     canRemember,
     has: (id: string): boolean => read().has(id),
 
     /** Returns null if the secret is missing, or was encrypted by another user or computer. */
-    get(id: string): string | null {
-      const sealed = read().get(id);
-      if (typeof sealed !== "string") return null;
-      try {
-        return safeStorage.decryptString(Buffer.from(sealed, "base64"));
-      } catch {
-        return null;
-      }
-    },
+    get,
 
     /** Returns whether the secret was stored. */
     set(id: string, secret: unknown): boolean {

@@ -60,7 +60,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
   const { inOrder, askOneAtATime } = questions;
   const note = createNote(askOneAtATime);
   const file = (name: string) => join(app.getPath("userData"), name);
-  const vault = createPasswordVault({ file: file("remote-passwords.json"), safeStorage, what: "the saved passwords" });
+  const vault = createPasswordVault({ file: file("remote-passwords.json"), safeStorage, what: "the passwords of your servers" });
   const store = new HostStore(file("remote-hosts.json"), (id) => vault.delete(id));
   const bindings = new KeyBindings(file("remote-key-bindings.json"));
   const settings = createRemoteSettings(file("remote-settings.json"));

@@ -65,8 +65,9 @@ test("a file that another account encrypted signs nobody in, and stays until a n
   const store = start();
   expect(store.get()).toBe(null);
   expect(lines).toEqual(["[velmo] the saved session could not be read: sealed by another account"]);
-  expect(existsSync(file)).toBe(true);
+  expect([store.isForeign(), existsSync(file)]).toEqual([true, true]);
   store.set("mine:2");
+  expect(store.isForeign()).toBe(false);
   expect(start().get()).toBe("mine:2");
 });
 

@@ -20,6 +20,7 @@ export function isTokenShaped(value: unknown): value is string {
 export function createSessionStore(file: string, secrets: SecretStore, log: (line: string) => void) {
   let token: string | null = null;
   let known = false;
+  let isForeign = false;
 
   function canKeep(): boolean {
     try {
@@ -36,7 +37,8 @@ export function createSessionStore(file: string, secrets: SecretStore, log: (lin
       const text = sealed.length ? secrets.decrypt(sealed) : null;
       return isTokenShaped(text) ? text : null;
     } catch (error) {
-      const { code, message } = error as NodeJS.ErrnoException;
+      const { code, message, syscall } = error as NodeJS.ErrnoException;
+      isForeign = syscall === undefined;
       if (code !== "ENOENT") log(`[velmo] the saved session could not be read: ${message}`);
       return null;
     }
@@ -56,15 +58,19 @@ export function createSessionStore(file: string, secrets: SecretStore, log: (lin
     }
   }
 
+  function get(): string | null {
+    if (!known) {
+      token = read();
+      known = true;
+    }
+    return token;
+  }
+
   return {
     /** Returns the token, or null when signed out. */
-    get(): string | null {
-      if (!known) {
-        token = read();
-        known = true;
-      }
-      return token;
-    },
+    get,
+    /** Whether the saved token can't be decrypted, because another user or computer encrypted it. */
+    isForeign: () => get() === null && isForeign,
     /** Stores the token. Returns false for an invalid one, and keeps the previous token. */
     set(value: unknown): boolean {
       if (!isTokenShaped(value)) return false;

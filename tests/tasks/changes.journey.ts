@@ -183,7 +183,13 @@ test("the Files tab finds files, never overwrites a newer version, and deletes t
     return { found, saved: saved.ok, late, deleted: await files.remove(dir, "notes.txt") };
   }, dir);
   expect(answers).toEqual({
-    found: { ok: true, names: [], matches: [{ path: "notes.txt", line: 1, text: "the first" }], truncated: false, leftOut: false },
+    found: {
+      ok: true,
+      names: [],
+      matches: [{ path: "notes.txt", line: 1, text: "the first" }],
+      truncated: false,
+      leftOut: false,
+    },
     saved: true,
     late: { ok: false, error: "This file changed on disk since you opened it.", conflict: true },
     deleted: { ok: true },

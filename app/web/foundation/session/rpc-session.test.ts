@@ -101,3 +101,19 @@ test("a new session opens after the computer slept, without waiting for an answe
   await vi.advanceTimersByTimeAsync(25_000);
   expect(opened).toEqual([0, 8 * 3_600 + 90]);
 });
+
+test("after a change of network, a session that still answers stays open, and a dead one is replaced within seconds", async () => {
+  let answer: () => Promise<unknown> = () => Promise.resolve();
+  const { connection, opened } = serve(
+    () => Number.POSITIVE_INFINITY,
+    () => answer(),
+  );
+  await vi.advanceTimersByTimeAsync(10_000);
+  void connection.check();
+  await vi.advanceTimersByTimeAsync(6_000);
+  expect(opened).toEqual([0]);
+  answer = () => new Promise(() => {});
+  void connection.check();
+  await vi.advanceTimersByTimeAsync(6_000);
+  expect(opened).toEqual([0, 21]);
+});

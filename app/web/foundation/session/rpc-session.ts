@@ -203,17 +203,32 @@ export function createConnection<Stub extends Session>(
     else get().stub[Symbol.dispose]();
   }
 
+  /** Resolves when the server has answered a ping, or after a timeout. */
+  const pingWithTimeout = (stub: Stub) =>
+    Promise.race([
+      ping(stub).then(
+        () => true,
+        () => false,
+      ),
+      new Promise<false>((resolve) => setTimeout(resolve, PING_TIMEOUT_MS, false)),
+    ]);
+
   return {
     get,
     subscribe,
-    reconnect,
+    /** Opens a new session if the server doesn't answer on the current one within 5 seconds. */
+    async check() {
+      if (skipBackoff) return skipBackoff();
+      const { stub } = get();
+      if (!(await pingWithTimeout(stub)) && get().stub === stub && !isActive()) reconnect();
+    },
     /** Reconnects immediately. Resolves when the server has answered, or after a timeout. */
     async tryAgain() {
       reconnect();
       // Wait until the new session has replaced the old one. It also keeps the button's busy state visible long enough.
       await new Promise((resolve) => setTimeout(resolve, 600));
       skipBackoff?.();
-      await Promise.race([ping(get().stub).catch(() => {}), new Promise((resolve) => setTimeout(resolve, PING_TIMEOUT_MS))]);
+      await pingWithTimeout(get().stub);
     },
     /** Call this after the server has answered on the current session. */
     markConnectionRestored,

@@ -304,8 +304,18 @@ export interface Workspace extends RpcTarget {
   setChatTitle(chatId: number, title: string): MaybePromise<void>;
   /** Also deletes the chat's files, its proposed changes, and apps that exist only there. */
   deleteChat(chatId: number, agreed?: AcceptedLoss): MaybePromise<void>;
+
+  // Calls of the next three methods may arrive long after the person's click. `seen` is the timestamp of the last message that was on screen
+  // at the click. If the chat has a newer message that isn't from its agent, the methods fail and change nothing.
+
   /** Deletes all messages from the sequence on. */
-  rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss | null, key?: string | null): MaybePromise<void>;
+  rewindChat(
+    chatId: number,
+    sequence: number,
+    agreed?: AcceptedLoss | null,
+    key?: string | null,
+    seen?: Date | null,
+  ): MaybePromise<void>;
   /** Runs the model again on the chat's messages. With `sequence`, first deletes all messages from there on, like `rewindChat`. */
   retryAgent(
     chatId: number,
@@ -313,8 +323,10 @@ export interface Workspace extends RpcTarget {
     sequence?: number | null,
     agreed?: AcceptedLoss | null,
     key?: string | null,
+    seen?: Date | null,
   ): MaybePromise<void>;
-  stopAgent(chatId: number): MaybePromise<void>;
+  stopAgent(chatId: number, seen?: Date | null): MaybePromise<void>;
+
   /** Sends the result of a `verifyApp` request. The server uses only the first result. */
   reportAppVerification(chatId: number, requestId: string, report: VerificationReport): MaybePromise<void>;
 }

@@ -282,6 +282,20 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
         chatId,
         Math.min(sequence, Number.MAX_SAFE_INTEGER),
       )!.asked ?? -1,
+    /** Throws if the chat has a message after `seen` that isn't from its agent. Compares times: a rewind reuses sequence numbers. */
+    refuseUnseen(workspaceId: string, chatId: number, seen: Date | null | undefined) {
+      const isNewer =
+        seen &&
+        store.get(
+          `select 1 from messages where workspace_id = ? and chat_id = ? and time > ?
+           and json_extract(body, '$.type') in ('message', 'slashCommand') and json_extract(author, '$.type') != 'agent'`,
+          workspaceId,
+          chatId,
+          Number(seen),
+        );
+      if (isNewer)
+        throw new PublicError("A newer message arrived in this chat in the meantime. Try again if you still want this.");
+    },
     /** Names of other people who wrote in the chat from the sequence number on. */
     othersSince(workspaceId: string, chatId: number, from: number, accountId: string): string[] {
       const rows = store.all<{ name: string }>(

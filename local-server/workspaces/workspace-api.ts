@@ -503,8 +503,17 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     ];
     return sentences.filter(Boolean).join(" ") || null;
   }
-  rewindChat(chatId: number, sequence: number, agreed?: AcceptedLoss | null, key?: string | null): Promise<void> {
-    return this.#once(key, () => this.#rewind(chatId, Number(sequence), agreed ?? undefined));
+  rewindChat(
+    chatId: number,
+    sequence: number,
+    agreed?: AcceptedLoss | null,
+    key?: string | null,
+    seen?: Date | null,
+  ): Promise<void> {
+    return this.#once(key, async () => {
+      this.#open.chats.refuseUnseen(this.#id, chatId, seen);
+      await this.#rewind(chatId, Number(sequence), agreed ?? undefined);
+    });
   }
   async #rewind(chatId: number, from: number, agreed?: AcceptedLoss) {
     const { chats, entries, proposedChanges } = this.#open;
@@ -524,18 +533,22 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     sequence?: number | null,
     agreed?: AcceptedLoss | null,
     key?: string | null,
+    seen?: Date | null,
   ): Promise<void> {
     return this.#once(key, async () => {
       const { ai, chats } = this.#open;
       const known = chats.exists(this.#id, chatId);
+      chats.refuseUnseen(this.#id, known, seen);
       // Throws if no model can answer, before the old answer is deleted.
       if (modelId) ai.modelOf(this.#session.accountId, modelId);
       if (typeof sequence === "number") await this.#rewind(known, sequence, agreed ?? undefined);
       await this.#answer(known, modelId);
     });
   }
-  async stopAgent(chatId: number) {
-    await this.#open.agent.stop(this.#id, chatId, this.#me);
+  async stopAgent(chatId: number, seen?: Date | null) {
+    const { agent, chats } = this.#open;
+    chats.refuseUnseen(this.#id, chatId, seen);
+    await agent.stop(this.#id, chatId, this.#me);
   }
   reportAppVerification(chatId: number, requestId: string, report: VerificationReport) {
     this.#open.appChecks.answer(this.#id, chatId, requestId, report);

@@ -271,6 +271,41 @@ test("a request that is repeated after a lost connection runs once, also after a
   expect(model.requests.filter(({ isTitle }) => !isTitle)).toHaveLength(3);
 });
 
+test("requests that arrive late neither delete nor stop what came after the page's last message", async () => {
+  const model = await startModel();
+  const { api } = await (await serve()).signUp();
+  const workspace = await api.newBrimlo();
+  model.say({ text: "One" }, { text: "Two" }, { text: "Three" }, { text: "Four", until: new Promise(() => {}) });
+  const chat = await workspace.newChat("A", "velmo/pro");
+  await idle(workspace);
+  const entries = async () => (await workspace.getChatHistory(chat)).messages;
+  const texts = async () => (await entries()).map((entry) => "message" in entry && entry.message);
+  const seen = (await entries()).at(-1)!.timestamp;
+  // The new message gets the sequence number of the deleted answer.
+  await workspace.rewindChat(chat, 1);
+  await workspace.sendChatMessage(chat, "B", "velmo/pro");
+  await idle(workspace);
+  for (const late of [
+    workspace.rewindChat(chat, 1, null, "rewind", seen),
+    workspace.retryAgent(chat, "velmo/pro", 1, null, "retry", seen),
+    workspace.retryAgent(chat, "velmo/pro", null, null, "again", seen),
+    workspace.stopAgent(chat, seen),
+  ])
+    await expect(late).rejects.toThrow("A newer message arrived");
+  expect(await texts()).toEqual(["A", "B", "Two"]);
+
+  // A repeated request whose response was lost isn't late, even if the chat went on.
+  const known = (await entries()).at(-1)!.timestamp;
+  const retry = () => workspace.retryAgent(chat, "velmo/pro", 2, null, "in time", known);
+  await retry();
+  await idle(workspace);
+  await workspace.sendChatMessage(chat, "C", "velmo/pro");
+  await retry();
+  await workspace.stopAgent(chat, (await entries()).at(-1)!.timestamp);
+  expect((await texts()).slice(0, 4)).toEqual(["A", "B", "Three", "C"]);
+  expect((await workspace.listChats())[0]).not.toHaveProperty("activeAgent");
+});
+
 test("a file arrives in pieces, of which one may be repeated, and is loaded in parts", async () => {
   const { api } = await (await serve()).signUp();
   const workspace = await api.newBrimlo();

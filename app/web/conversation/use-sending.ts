@@ -76,6 +76,9 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
   /** Repeats a call after a lost connection. The call needs an idempotency key, unless repeating it changes nothing. */
   const request = <Result>(work: (workspace: WorkspaceStub) => PromiseLike<Result>) => callWorkspace(overseer, work, MAX_WAIT_MS);
 
+  /** Without a connection, calls arrive late: the server compares this time, so that they don't concern messages that came since. */
+  const seen = messages.at(-1)?.timestamp;
+
   const branding = useVendorBranding(useMaybeAuthenticatedApi()?.authenticatedApi);
   // Move a returned message to the box of its chat, unless this or another window has just sent or moved it.
   useEffect(() => {
@@ -151,7 +154,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
         if (box.laidAside) box.laidAside.earlier = null;
         const question = { title: "Replace this message?", confirmLabel: "Replace" };
         const rewind = (agreed: AcceptedLoss) =>
-          request((workspace) => workspace.rewindChat(chatId, replaced, agreed, `${key}/rewind`));
+          request((workspace) => workspace.rewindChat(chatId, replaced, agreed, `${key}/rewind`, seen));
         told = !(await confirmDataLoss(question, rewind));
         if (told) throw new Error("The person keeps what would go.");
         setEditing(null);
@@ -183,9 +186,10 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
   async function answerAgain(from: number | null, failure: string, known?: AcceptedLoss) {
     const model = retryModel();
     if (chatId === null || !model || isAnsweringAgain.current) return;
+    if (connectionLost) return void addToast({ title: "Reconnecting… Try again once the connection is back." });
     isAnsweringAgain.current = true;
     const key = crypto.randomUUID();
-    const retry = (agreed: AcceptedLoss) => request((workspace) => workspace.retryAgent(chatId, model, from, agreed, key));
+    const retry = (agreed: AcceptedLoss) => request((workspace) => workspace.retryAgent(chatId, model, from, agreed, key, seen));
     try {
       await confirmDataLoss({ title: "Answer again?", confirmLabel: "Answer again" }, retry, known);
     } catch (error) {
@@ -240,11 +244,13 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
     async stop() {
       if (chatId === null) return;
       setStopping(chatId);
+      // Stop also concerns the answer to a message that is just being sent, which isn't on screen yet.
+      const isSending = box.get().sending || saying.current !== null;
       try {
-        await request((workspace) => workspace.stopAgent(chatId));
+        await request((workspace) => workspace.stopAgent(chatId, isSending ? null : seen));
       } catch (error) {
         console.error("Failed to stop agent:", error);
-        fail("Failed to stop agent");
+        fail("Failed to stop agent", friendlyErrorMessage(error, ""));
       }
       setStopping(null);
     },

@@ -115,6 +115,47 @@ test("Stop takes effect as soon as the connection is back, and a question withou
   await log().getByText("Here it is.").waitFor();
 });
 
+test("without a connection, Stop doesn't end a newer answer, and a message that was written to a deleted chat isn't lost", async () => {
+  const { page } = app;
+  const workspace = await person.account.openBrimlo(new URL(page.url()).pathname.split("/")[2]!);
+  const chatId = Number(new URL(page.url()).searchParams.get("chat"));
+  const { promise, resolve } = Promise.withResolvers<void>();
+  model.say({ until: new Promise(() => {}) }, { text: "Both are done.", until: promise });
+  const release = line.hold("sendChatMessage");
+  await send("Write an even longer text");
+  await until(() => expect(model.work()).toHaveLength(1));
+  const stop = page.getByRole("button", { name: "Stop agent" });
+  await stop.waitFor();
+  let mend = line.cut();
+  release();
+  // The server has the message, but the page can't know that.
+  await page.getByText("Checking whether it arrived").waitFor();
+  expect(await page.getByRole("button", { name: "Cancel" }).count()).toBe(0);
+  await takeSizeScreenshots(page, "tried");
+  await stop.click();
+  await workspace.sendChatMessage(chatId, "Write two texts", "velmo/pro");
+  await until(() => expect(model.work()).toHaveLength(2));
+  mend();
+  await page.getByText("A newer message arrived in this chat").waitFor();
+  await takeSizeScreenshots(page, "newer");
+  resolve();
+  await log().getByText("Both are done.").waitFor();
+  await stop.waitFor({ state: "detached" });
+
+  mend = line.cut();
+  await page.getByText("Connection lost").waitFor();
+  await page.getByRole("button", { name: "Regenerate response" }).click();
+  await page.getByText("Reconnecting… Try again once the connection is back.").waitFor();
+  await send("And a third one");
+  await page.getByText("Waiting to send").waitFor();
+  await workspace.deleteChat(chatId, { acceptLoss: true });
+  mend();
+  await page.getByText("Your message couldn’t be sent").waitFor();
+  await until(async () => expect(await box().inputValue()).toBe("And a third one"));
+  await takeSizeScreenshots(page, "returned");
+  await box().fill("");
+});
+
 test("a chat with images opens before they have loaded, and a lost connection doesn't stop the loading", async () => {
   const { page } = app;
   const photo = await page.evaluate(() => {

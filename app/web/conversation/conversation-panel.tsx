@@ -268,8 +268,9 @@ export function ConversationPanel(props: Props) {
   const entries = useSyncExternalStore(logs.subscribe, logs.get);
   const banner =
     chatId === null ? null : sending.queued ? (
-      <Banner onCancel={sending.cancelQueued}>
-        Waiting to send when the connection is back: “{messageText(sending.queued)}”
+      <Banner onCancel={sending.queued.isTried ? undefined : sending.cancelQueued}>
+        {sending.queued.isTried ? "Checking whether it arrived: " : "Waiting to send when the connection is back: "}
+        {`“${messageText(sending.queued)}”`}
       </Banner>
     ) : sending.editing !== null ? (
       <Banner onCancel={sending.cancelEditing}>
@@ -489,13 +490,15 @@ function useOpening(
   return { failure, again: () => setTries(tries + 1) };
 }
 
-function Banner({ onCancel, children }: { onCancel: () => void; children: React.ReactNode }) {
+function Banner({ onCancel, children }: { onCancel?: () => void; children: React.ReactNode }) {
   return (
     <div role="status" className="flex items-start gap-2 px-4 pt-3 text-small text-ink-soft">
       <p className="line-clamp-2 min-w-0 flex-1">{children}</p>
-      <Button size="small" variant="quiet" className="-my-1" onClick={onCancel}>
-        Cancel
-      </Button>
+      {onCancel && (
+        <Button size="small" variant="quiet" className="-my-1" onClick={onCancel}>
+          Cancel
+        </Button>
+      )}
     </div>
   );
 }

@@ -8,7 +8,7 @@ import { canPersistDraft } from "../../common/can-persist-draft.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { createListeners } from "../../common/listeners.ts";
 import { mentionsToText } from "../../common/mention-text.ts";
-import { isConnectionError } from "../foundation/errors.ts";
+import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
 import { withWorkspace } from "../foundation/open-workspace.ts";
 import { loadSelectedAgentId, modelList } from "../foundation/selected-model.ts";
 import { MAX_WAIT_MS } from "../foundation/session/retry-call.ts";
@@ -29,6 +29,8 @@ export type QueuedMessage = {
   key: string;
   /** Time in ms since 1970 when the person sent the message. */
   at: number;
+  /** The message was sent at least once, but no response arrived. It may have reached the server, so it can't be cancelled. */
+  isTried?: true;
   /** The message won't be sent. It waits for its chat's page, which moves it to the message box. */
   isReturned?: true;
 };
@@ -82,6 +84,9 @@ const sendQueued = (api: AccountStub, keptAs: string) =>
     try {
       const { chatId, message, capsules, attachments, formats, key } = queued;
       const modelId = queued.modelId ?? loadSelectedAgentId(await modelList.wait(api, []));
+      // The person may have cancelled the message in the meantime.
+      if (loadQueued(keptAs)?.isReturned) return;
+      if (!queued.isTried) storeQueued(keptAs, { ...queued, isTried: true });
       await withWorkspace(api, keptAs.slice(keptAs.indexOf("/") + 1), (workspace) =>
         workspace.sendChatMessage(chatId, message, modelId, capsules, attachments, formats, key),
       );
@@ -89,7 +94,7 @@ const sendQueued = (api: AccountStub, keptAs: string) =>
     } catch (error) {
       if (isConnectionError(error)) return;
       console.error("Failed to send the queued message:", error);
-      giveBack("Your message couldn’t be sent", "It’s back in the box; send it again.");
+      giveBack("Your message couldn’t be sent", `${friendlyErrorMessage(error, "")} The message is back in the box.`.trim());
     }
   });
 

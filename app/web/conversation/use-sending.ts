@@ -40,7 +40,8 @@ type Given = {
   messages: readonly ChatMessage[];
   /** Message draft of the chat on screen. */
   box: MessageDraft;
-  boxOf: (chatId: number) => MessageDraft;
+  /** Null returns the draft of a new chat. */
+  boxOf: (chatId: number | null) => MessageDraft;
   onBegun: (chatId: number) => void;
 };
 
@@ -80,18 +81,20 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
   const seen = messages.at(-1)?.timestamp;
 
   const branding = useVendorBranding(useMaybeAuthenticatedApi()?.authenticatedApi);
+  const { listed } = store;
   // Move a returned message to the box of its chat, unless this or another window has just sent or moved it.
   useEffect(() => {
-    if (!queued?.isReturned) return;
+    if (!queued?.isReturned || !listed) return;
     void withSendLock(keptAs, () => {
       if (!loadQueued(keptAs)) return;
       storeQueued(keptAs, null);
       const { chatId, message, capsules, attachments } = queued;
       const draft = typeof message === "string" ? draftOf(message, capsules, branding) : { text: message.args, tokens: [] };
-      prependToDraft(boxOf(chatId), draft);
+      // If the chat was deleted, use the box for a new one.
+      prependToDraft(boxOf(store.chats.get(chatId)?.metadata ? chatId : null), draft);
       if (attachments) addToast({ title: "Attach the files again", description: "Only your words are back in the box." });
     });
-  }, [keptAs, queued]);
+  }, [keptAs, queued, listed]);
 
   function retryModel(): string | null {
     if (modelId !== null) return modelId;
@@ -125,9 +128,9 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
     }
     const files = attachments.length ? referencesOf(attachments) : null;
     const key = crypto.randomUUID();
-    const queue = (modelId: string | null) =>
+    const queue = (modelId: string | null, state?: { isTried: true }) =>
       chatId !== null &&
-      queueMessage(keptAs, { chatId, message, modelId, capsules, attachments: files, formats, key, at: Date.now() });
+      queueMessage(keptAs, { chatId, message, modelId, capsules, attachments: files, formats, key, at: Date.now(), ...state });
     if (connectionLost) {
       const isPlain = replaced === null && !files && !capsules?.length;
       if (isPlain && queue(chosen)) return;
@@ -166,7 +169,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
       } catch (error) {
         // The message may have arrived. The queue outlasts this page; messages that can't be queued stay in the box until they are sent.
         if (!isConnectionError(error)) throw error;
-        if (!queue(modelId)) await request(send);
+        if (!queue(modelId, { isTried: true })) await request(send);
       }
     } catch (error) {
       if (told) throw error;
@@ -213,7 +216,10 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
     editing,
     send,
     say,
-    cancelQueued: () => queued && storeQueued(keptAs, { ...queued, isReturned: true }),
+    cancelQueued() {
+      const waiting = loadQueued(keptAs);
+      if (waiting && !waiting.isTried) storeQueued(keptAs, { ...waiting, isReturned: true });
+    },
     async edit(entry: Extract<ChatMessage, { type: "message" }>) {
       if (box.get().sending) return;
       const files = [...restoreStashedDraft(box), ...box.tray.get().map(({ source }) => source)];

@@ -16,7 +16,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { runToolCall } from "../../app/tools/call-context.ts";
 import { agentOn } from "../agent-on-servers.ts";
-import { until } from "../launch.ts";
+import { freePort, until } from "../launch.ts";
 import { PASSWORD } from "../server-lab.ts";
 import { lab, startLab, stopLab } from "../staged-site.ts";
 
@@ -77,6 +77,19 @@ test("connecting asks once and reports what is on the server; an unreachable ser
   const known = await call("hosts", { host: "127.0.0.1" });
   expect(known.text).toContain("What Velmo learned about it, just now");
   expect(context.get(store.list()[0]!.id)?.version).toBe(2);
+});
+
+test("after an attempt with a wrong port, the right port is used under the same name", async () => {
+  const { call, store } = agentOn(lab);
+  const connect = (connection: string) => call("connect", { connection, name: "club" });
+  expect((await connect(`words@127.0.0.1, port ${await freePort()}`)).text).toContain("club was saved, but could not be reached");
+  store.upsert(store.list()[0]!.id, { ...store.list()[0], askBeforeChanges: true });
+  expect((await connect(`words@127.0.0.1 (port ${lab.port})`)).text).toMatch(/^Connected to club /);
+  expect(store.list()).toMatchObject([{ name: "club", port: lab.port, askBeforeChanges: true }]);
+  expect((await connect("club")).text).toContain("Connected to club ");
+  // Another port of a server that was reached is another server.
+  await connect(`words@127.0.0.1, port ${await freePort()}`);
+  expect(store.list().map(({ name }) => name)).toEqual(["club", "club 2"]);
 });
 
 test("a key chosen for a server replaces its password after a successful login", async () => {

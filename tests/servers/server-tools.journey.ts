@@ -7,6 +7,7 @@ import {
   mkdtempSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
@@ -228,6 +229,24 @@ test("an account with SFTP only supports reading and listing files", async () =>
   expect((await call("search", { ...on, pattern: "one" })).text).toContain("(searching needs a shell,");
   expect((await call("connect", { connection: `files@127.0.0.1:${lab.port}` })).text).toContain("so there is no first look");
 });
+
+test.each(["files", "words"] as const)(
+  "a file in an older encoding keeps it, also after an undo (account %s)",
+  async (account) => {
+    const { call, add, records, undo } = agentOn(lab);
+    add(account);
+    const file = join(lab.home(account), "old.html");
+    const text = () => readFileSync(file, "latin1");
+    writeFileSync(file, "<p>Für Gäste\n<p>Open", "latin1");
+    chownSync(file, statSync(lab.home(account)).uid, statSync(lab.home(account)).gid);
+    const edit = (from: string, to: string) => call("edit", { host: account, path: file, old_string: from, new_string: to });
+    expect((await edit("Open", "Geöffnet")).text).toContain("+<p>Geöffnet");
+    expect(text()).toBe("<p>Für Gäste\n<p>Geöffnet");
+    expect((await edit("Gäste", "Gäste 🌷")).text).toContain("lacks a character of the new text");
+    expect(await undo(records().at(-1)?.backupId)).toMatchObject({ ok: true });
+    expect(text()).toBe("<p>Für Gäste\n<p>Open");
+  },
+);
 
 test("on a server that asks first, the agent works only in approved folders", async () => {
   const { call, add, person, records } = agentOn(lab);

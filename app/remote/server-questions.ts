@@ -60,12 +60,12 @@ const ON_SERVERS = "You can put it back under Servers.";
 const isLive = ({ role }: Pick<ServerRecord, "role">) => role === "production";
 
 const ON_LIVE: Fact[] = [
-  ["Velmo can", "Read files and run commands, and change your websites, in a copy if the server allows that"],
+  ["Velmo can", "Read files and run commands, and change a copy of your websites if the server allows one"],
   ["Asks first", "Before it changes anything else there"],
 ];
 /** The server's role is unknown until Velmo has connected. */
 const ON_UNKNOWN: Fact[] = [
-  ["Velmo can", "Read files and run commands, and change your websites, in a copy if the server allows that"],
+  ["Velmo can", "Read files and run commands, and change a copy of your websites if the server allows one"],
   ["Asks first", "Before it changes anything else there, unless the server has no website"],
 ];
 const ON_OTHERS: Fact[] = [["Velmo can", "Read, change and delete files and run commands, without asking again"]];

@@ -27,6 +27,7 @@ const ACCOUNTS = {
   both: "AuthenticationMethods publickey,password",
   files: "ForceCommand internal-sftp",
   expired: "ForceCommand echo Your password has expired. >&2; exit 1",
+  root: "PermitRootLogin yes",
 };
 export type Account = keyof typeof ACCOUNTS;
 export const PASSWORD = "correct horse";
@@ -87,8 +88,11 @@ export async function startServerLab(): Promise<ServerLab> {
   const port = await freePort();
   const file = (name: string) => join(folder, name);
   const homeOf = (account: string) => join(folder, "home", account);
+  // The lab's root has a home folder of its own, too.
+  for (const name of ["etc/passwd", "etc/shadow"])
+    writeFileSync(file(name), readFileSync(file(name), "utf8").replace(/^root:.*\n/m, ""));
   for (const [index, name] of Object.keys(ACCOUNTS).entries()) {
-    const id = 20_000 + index;
+    const id = name === "root" ? 0 : 20_000 + index;
     const home = homeOf(name);
     mkdirSync(home, { recursive: true });
     chownSync(home, id, id);

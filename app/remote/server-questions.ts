@@ -60,12 +60,12 @@ const ON_SERVERS = "You can put it back under Servers.";
 const isLive = ({ role }: Pick<ServerRecord, "role">) => role === "production";
 
 const ON_LIVE: Fact[] = [
-  ["Velmo can", "Read files and run commands, and change your websites in a copy"],
+  ["Velmo can", "Read files and run commands, and change a copy of your websites if the server allows one"],
   ["Asks first", "Before it changes anything else there"],
 ];
 /** The server's role is unknown until Velmo has connected. */
 const ON_UNKNOWN: Fact[] = [
-  ["Velmo can", "Read files and run commands, and change your websites in a copy"],
+  ["Velmo can", "Read files and run commands, and change a copy of your websites if the server allows one"],
   ["Asks first", "Before it changes anything else there, unless the server has no website"],
 ];
 const ON_OTHERS: Fact[] = [["Velmo can", "Read, change and delete files and run commands, without asking again"]];
@@ -160,7 +160,7 @@ function describe(question: ServerQuestion): QuestionOptions {
         detail: inParagraphs(
           `Velmo Code asked to work on this server (${host.role})${question.folder ? `, starting in ${question.folder}` : ""}.`,
           `Sign in: ${SIGN_IN[question.host.signIn] ?? SIGN_IN.auto}`,
-          `Velmo checks the server’s identity first (against the servers your computer already trusts, or by asking you). After that it works on the server as you would in a terminal: ${isLive(host) ? "it can read files and run commands as this account. Your websites are changed in a copy, and it asks before it changes anything else there." : "it can read, change and delete files and run commands as this account, without asking again."}`,
+          `Velmo checks the server’s identity first (against the servers your computer already trusts, or by asking you). After that it works on the server as you would in a terminal: ${isLive(host) ? "it can read files and run commands as this account. Your websites are changed in a copy if the server allows that, and it asks before it changes anything else there." : "it can read, change and delete files and run commands as this account, without asking again."}`,
           "If you did not ask for this, choose Cancel.",
         ),
         view: connectView(question.host, question.folder),

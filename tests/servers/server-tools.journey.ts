@@ -7,6 +7,7 @@ import {
   mkdtempSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
@@ -16,7 +17,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { runToolCall } from "../../app/tools/call-context.ts";
 import { agentOn } from "../agent-on-servers.ts";
-import { until } from "../launch.ts";
+import { freePort, until } from "../launch.ts";
 import { PASSWORD } from "../server-lab.ts";
 import { lab, startLab, stopLab } from "../staged-site.ts";
 
@@ -77,6 +78,19 @@ test("connecting asks once and reports what is on the server; an unreachable ser
   const known = await call("hosts", { host: "127.0.0.1" });
   expect(known.text).toContain("What Velmo learned about it, just now");
   expect(context.get(store.list()[0]!.id)?.version).toBe(2);
+});
+
+test("after an attempt with a wrong port, the right port is used under the same name", async () => {
+  const { call, store } = agentOn(lab);
+  const connect = (connection: string) => call("connect", { connection, name: "club" });
+  expect((await connect(`words@127.0.0.1, port ${await freePort()}`)).text).toContain("club was saved, but could not be reached");
+  store.upsert(store.list()[0]!.id, { ...store.list()[0], askBeforeChanges: true });
+  expect((await connect(`words@127.0.0.1 (port ${lab.port})`)).text).toMatch(/^Connected to club /);
+  expect(store.list()).toMatchObject([{ name: "club", port: lab.port, askBeforeChanges: true }]);
+  expect((await connect("club")).text).toContain("Connected to club ");
+  // Another port of a server that was reached is another server.
+  await connect(`words@127.0.0.1, port ${await freePort()}`);
+  expect(store.list().map(({ name }) => name)).toEqual(["club", "club 2"]);
 });
 
 test("a key chosen for a server replaces its password after a successful login", async () => {
@@ -215,6 +229,24 @@ test("an account with SFTP only supports reading and listing files", async () =>
   expect((await call("search", { ...on, pattern: "one" })).text).toContain("(searching needs a shell,");
   expect((await call("connect", { connection: `files@127.0.0.1:${lab.port}` })).text).toContain("so there is no first look");
 });
+
+test.each(["files", "words"] as const)(
+  "a file in an older encoding keeps it, also after an undo (account %s)",
+  async (account) => {
+    const { call, add, records, undo } = agentOn(lab);
+    add(account);
+    const file = join(lab.home(account), "old.html");
+    const text = () => readFileSync(file, "latin1");
+    writeFileSync(file, "<p>Für Gäste\n<p>Open", "latin1");
+    chownSync(file, statSync(lab.home(account)).uid, statSync(lab.home(account)).gid);
+    const edit = (from: string, to: string) => call("edit", { host: account, path: file, old_string: from, new_string: to });
+    expect((await edit("Open", "Geöffnet")).text).toContain("+<p>Geöffnet");
+    expect(text()).toBe("<p>Für Gäste\n<p>Geöffnet");
+    expect((await edit("Gäste", "Gäste 🌷")).text).toContain("lacks a character of the new text");
+    expect(await undo(records().at(-1)?.backupId)).toMatchObject({ ok: true });
+    expect(text()).toBe("<p>Für Gäste\n<p>Open");
+  },
+);
 
 test("on a server that asks first, the agent works only in approved folders", async () => {
   const { call, add, person, records } = agentOn(lab);

@@ -169,6 +169,29 @@ test("file and folder permissions are preserved by a deploy and its undo", async
   expect(served()).toEqual(before);
 });
 
+test("signed in as root, a new page of an HTTPS site is shown and deployed, and can save what visitors send", async () => {
+  const toHttps = `if (empty($_SERVER["HTTPS"])) { header("Location: https://$_SERVER[HTTP_HOST]$_SERVER[REQUEST_URI]"); exit; }`;
+  const site = liveSite("secure", { "https.php": `<?php ${toHttps}` }, { username: "root" });
+  const { call, staging, host, root } = site;
+  const started = await staging.start(host, { liveDir: root, siteUrl: "https://secure.example/" });
+  if (!started.ok || !started.url) throw new Error("The copy is not shown.");
+  const page = `<?php require "../https.php"; file_put_contents("guests/" . uniqid(), "Ada"); file_put_contents("count.txt", "1"); echo "Thanks";`;
+  for (const [path, content] of [
+    ["signup/index.php", page],
+    ["signup/count.txt", "0"],
+    ["signup/guests/.htaccess", "Deny from all"],
+  ] as const)
+    expect(await call("write", { host: host.name, path: join(root, path), content })).not.toHaveProperty("isError");
+  expect(await (await fetch(new URL("signup/", started.url))).text()).toContain("Thanks");
+  expect((await site.deployAll()).done).toMatchObject({ ok: true });
+  const { uid, gid } = statSync(root);
+  execFileSync("php", ["-r", '$_SERVER["HTTPS"] = "on"; require "index.php";'], { cwd: join(root, "signup"), uid, gid });
+  expect([site.read("signup/count.txt"), readdirSync(join(root, "signup/guests"))]).toEqual([
+    "1",
+    [".htaccess", expect.any(String)],
+  ]);
+});
+
 test.each([false, true])(
   "whoever could enter a live folder or write there can do so after a deploy, and after undoing it (the account in its group: %s)",
   async (joined) => {

@@ -463,6 +463,14 @@ describe("the Preview of a task", () => {
     await button("Hide output").click();
   });
 
+  test("a reopened task shows its running app, even if another tab was open", async () => {
+    const { page } = app;
+    await page.getByRole("tab", { name: "Activity" }).click();
+    await page.reload();
+    await page.getByRole("tab", { name: "Preview", selected: true }).waitFor();
+    await runs();
+  });
+
   test("data stored in the app survives a restart of Velmo, and isn't visible to other projects", async () => {
     const { home } = app;
     const address = (await running()).url();

@@ -4,7 +4,8 @@ import { basename, dirname, join } from "node:path";
 import type { Result } from "../../bridge/records.ts";
 import { replaceFile } from "../../common/atomic-write.ts";
 import { decodeText, type Encoding } from "../../common/decode-text.ts";
-import { encodeText, versionOf } from "./content.ts";
+import { encodeText } from "../../common/encode-text.ts";
+import { versionOf } from "./content.ts";
 import {
   codeOf,
   failure,

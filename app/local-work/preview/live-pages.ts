@@ -11,7 +11,13 @@ import { createReloadDebouncer, describeLoadFailure, isSameSite } from "../../re
 import { attachOverlay, CARD_CORNERS, detachOverlay, isOverlayAttached } from "../../window/overlay-view.ts";
 
 const ABORTED = -3;
+const TOO_MANY_REDIRECTS = -310;
 const STAGING_ACTIONS: readonly LiveSiteAction[] = ["stage", "deploy", "undo-deploy", "unstage"];
+/**
+ * Maximum number of links to the live site that are followed in its staging copy without a click or key press. More come from a page that
+ * redirects to itself, so it is stopped.
+ */
+const MAX_REDIRECTS = 10;
 /** Delay in ms of a second reload: web servers may run the old version of a program for some seconds. */
 const LOOKS_AGAIN_MS = 2_500;
 /** Delay in ms after a step through the history, until the page reports its URL. */
@@ -31,6 +37,8 @@ type LivePage = Shown & {
   isCopy: boolean;
   /** The staging copy's web server was restarted because the page failed. This happens only once per attempt to load the page. */
   revived: boolean;
+  /** Number of links followed in the staging copy since the last click or key press. */
+  redirects: number;
   reload: ReturnType<typeof createReloadDebouncer>;
   looksAgain?: ReturnType<typeof setTimeout>;
 };
@@ -112,15 +120,24 @@ export function createLivePages({
   }
 
   /** Keeps the page on the sites of its server. All other links open in the browser. */
-  function guard(live: LivePage) {
+  function guard(window: BaseWindow, live: LivePage) {
     const page = live.view.webContents;
     const staysHere = (url: string) => isSameSite(live.url, url) || siteFor(url)?.id === live.hostId;
     /** Pages often contain absolute URLs, which would lead from the staging copy to the live site. */
     function staysInCopy(url: string): boolean {
-      const page = pageInCopy(live, url);
-      if (page) load(live, page);
-      return page !== null;
+      const address = pageInCopy(live, url);
+      if (address === null) return false;
+      if (++live.redirects <= MAX_REDIRECTS) load(live, address);
+      else {
+        page.stop();
+        Object.assign(live, { error: describeLoadFailure(TOO_MANY_REDIRECTS), status: null, redirects: 0 });
+        changed(window);
+      }
+      return true;
     }
+    page.on("input-event", (_event, { type }) => {
+      if (/Down$/.test(type)) live.redirects = 0;
+    });
     page.setWindowOpenHandler(({ url, disposition }) => {
       // A sign-in window needs access to the page that opened it.
       if (disposition === "new-window") return popupAnswer(page, url);
@@ -231,6 +248,7 @@ export function createLivePages({
       isCopy: false,
       // The copy's web server may come back on another port, and the page may fail there, too.
       revived: before?.hostId === shown.hostId && before.revived,
+      redirects: 0,
       reload,
     };
     if (before) end(window, before);
@@ -239,7 +257,7 @@ export function createLivePages({
     trackFormSubmissions(view.webContents);
     handleShortcuts(view.webContents, () => reloadAsked(window, live));
     runPageScripts(view.webContents, []);
-    guard(live);
+    guard(window, live);
     // Events of an empty page would clear the error.
     if (!live.unseen) follow(window, live);
     // The studio's page reports the position only when it changes.
@@ -270,6 +288,7 @@ export function createLivePages({
       const goesOn = known?.hostId === id && known.tunnel?.remotePort === tunnel?.remotePort && !known.unseen && !error;
       const live = goesOn ? Object.assign(known, shown) : make(window, shown);
       live.isCopy = live.unseen || showsCopy(shown);
+      live.redirects = 0;
       if (!error) load(live, url);
       changed(window);
       return { ok: true };

@@ -158,15 +158,19 @@ export function createConnect(access: Collaborators) {
         `That connection goes through a jump host (${jump}), which Velmo cannot use yet. Ask the user for the server's own address (reachable from this computer), or to set it up in Servers.`,
       );
     }
-    const saved = store.list().find((one) => one.host === host && one.port === port && one.username === username);
+    const accounts = store.list().filter((one) => one.host === host && one.username === username);
+    const saved = accounts.find((one) => one.port === port);
     if (saved) return again(saved, args, target);
+    // A server that was never reached was probably saved with a wrong port, so the port is changed. It has no host key yet.
+    const unreached = accounts.find(({ hostKey }) => !hostKey);
 
-    const name = freeName(textArg(args.name).trim() || alias || host, store.list());
+    const others = store.list().filter(({ id }) => id !== unreached?.id);
+    const name = freeName(textArg(args.name).trim() || unreached?.name || alias || host, others);
     const said = readRole(args.role);
     const role = said ? { role: said } : UNSAID;
-    const folder = textArg(args.project_folder).trim() || null;
-    const auth = signInWith(keyPath ? expandHome(keyPath) : null);
-    const profile = { name, host, port, username, ...role, auth, defaultDir: folder };
+    const folder = textArg(args.project_folder).trim() || unreached?.defaultDir || null;
+    const auth = (!keyPath && unreached?.auth) || signInWith(keyPath ? expandHome(keyPath) : null);
+    const profile = { ...role, ...unreached, name, host, port, username, auth, defaultDir: folder };
     const unsaved = (error: string) => fail(`The server could not be saved: ${error}`);
     // Validate first: don't ask the person about a server that can't be saved.
     const checked = validateProfile(profile);
@@ -176,7 +180,8 @@ export function createConnect(access: Collaborators) {
       username,
       host,
       port,
-      ...role,
+      role: profile.role,
+      ...(profile.roleUnsaid && { roleUnsaid: true as const }),
       signIn: keyPath ? ("key" as const) : ("auto" as const),
     };
     const answer = await ask({ kind: "connect", host: { ...candidate, ...(alias && { alias }) }, folder });
@@ -186,7 +191,7 @@ export function createConnect(access: Collaborators) {
       return fail(REFUSED);
     }
     // Without a prompt, the role comes only from the agent. Ignore it: a wrong one would remove the protection of a live site.
-    const added = store.upsert(null, { ...profile, ...(answer === "unasked" && UNSAID) });
+    const added = store.upsert(unreached?.id ?? null, { ...profile, ...(answer === "unasked" && !unreached && UNSAID) });
     if (!added.ok) return unsaved(added.error);
     report({ kind: "connect", host: added.host, decision: "allowed", decidedBy: "user" });
     try {

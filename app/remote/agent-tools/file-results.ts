@@ -1,22 +1,20 @@
 /** Result types and errors of file operations, shared by the shell and SFTP implementations. */
 
-import { isUtf8 } from "node:buffer";
 import type { Result } from "../../bridge/records.ts";
+import { decodeText, type Encoding, NUL_CHECK_BYTES } from "../../common/decode-text.ts";
 import { refuse } from "../../common/refuse.ts";
 import { sha256 } from "../../common/sha256.ts";
 
 export const MAX_READ = 2_000_000;
-const SNIFF = 8_000;
 
-export type TextRead = Result<
-  {
-    text: string;
-    hash: string;
-    /** Whether the file isn't valid UTF-8: writing the text back would change its bytes. */
-    lossy: boolean;
-  },
-  { missing: true; binary: true }
->;
+export type TextFile = {
+  text: string;
+  bytes: Buffer;
+  hash: string;
+  /** Null if the encoding is unknown: writing the text back would change the file's bytes. */
+  encoding: Encoding | null;
+};
+export type TextRead = Result<TextFile, { missing: true; binary: true }>;
 export type Entry = { name: string; type: "file" | "dir" | "link" | "other"; size: number };
 export type Listing = Result<{ entries: Entry[]; more: boolean }>;
 
@@ -31,10 +29,11 @@ export const tooLongToRead = (file: string) =>
   refuse(`${file} is larger than 2 MB; read it in parts with remote_exec (head, sed -n).`);
 
 export function asText(file: string, bytes: Buffer): TextRead {
-  if (bytes.subarray(0, SNIFF).includes(0)) return { ...refuse(`${file} is a binary file.`), binary: true };
+  const read = decodeText(bytes);
+  if (!read && bytes.subarray(0, NUL_CHECK_BYTES).includes(0)) return { ...refuse(`${file} is a binary file.`), binary: true };
   // Keep the byte-order mark: otherwise writing the text back would remove it.
-  const text = new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes);
-  return { ok: true, text, hash: sha256(bytes), lossy: !isUtf8(bytes) };
+  const text = read ? (read.bom ? "\uFEFF" : "") + read.text : bytes.toString();
+  return { ok: true, text, bytes, hash: sha256(bytes), encoding: read?.encoding ?? null };
 }
 
 const MAX_WRITE = 5_000_000;

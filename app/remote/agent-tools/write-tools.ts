@@ -1,8 +1,10 @@
 /** The tools `write` and `edit`. The previous content is backed up on this computer first. */
 
+import { encodeText } from "../../common/encode-text.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { lineDiff } from "../../common/line-diff.ts";
 import { sha256 } from "../../common/sha256.ts";
+import type { TextFile } from "./file-results.ts";
 import { confirmInside, filesOf } from "./remote-files.ts";
 import { createBackupRestore } from "./restore-backup.ts";
 import { fileQuestion, type ServerAccess, type Target } from "./server-access.ts";
@@ -12,7 +14,7 @@ import { clipText, fail, refuseMasks, type ToolAnswer, type ToolArgs, textKind }
 const STAYS =
   "The Preview was not reloaded: it shows the answer to a form that was sent, and loading that again would send the form again. To show the change, open the page’s address with the preview tool.";
 
-type Text = { text: string; hash: string } | null;
+type Text = TextFile | null;
 
 /** Converts the agent's text to the file's line endings, which the agent doesn't see. */
 function withFileLineEndings(text: string, given: string, wanted: string): [string, string] {
@@ -38,10 +40,10 @@ export function createWriteTools(access: ServerAccess) {
   async function current({ host, file, rel, session }: Target): Promise<{ before: Text } | { answer: ToolAnswer }> {
     const read = await (await filesOf(session)).readFile(session, file);
     if (!read.ok) return read.missing ? { before: null } : { answer: fail(clean(host, read.error)) };
-    if (!read.lossy) return { before: read };
+    if (read.encoding) return { before: read };
     return {
       answer: fail(
-        `${rel} is not UTF-8 text: Velmo Code does not rewrite it, since writing it back would change bytes it cannot show. Ask the user to convert it, or change it another way with their approval.`,
+        `${rel} is text in an unknown encoding: Velmo Code does not rewrite it, since writing it back would change bytes it cannot show. Ask the user to convert it, or change it another way with their approval.`,
       ),
     };
   }
@@ -68,7 +70,7 @@ export function createWriteTools(access: ServerAccess) {
    * After a connection was lost during a write: checks whether the file is complete, otherwise restores the old content. Returns null if
    * the state is unknown. A script on the server may continue without the connection, so then nothing is restored.
    */
-  async function afterBreak({ host, file }: Target, backupId: string, after: string): Promise<"written" | "unchanged" | null> {
+  async function afterBreak({ host, file }: Target, backupId: string, after: Buffer): Promise<"written" | "unchanged" | null> {
     await backups.brokeOff(backupId, after);
     const again = await reach(host);
     if (!again.ok || (await hasGnuTools(again.session))) return null;
@@ -80,15 +82,21 @@ export function createWriteTools(access: ServerAccess) {
 
   async function change(at: Target, before: Text, after: string, how: "write" | "edit"): Promise<ToolAnswer> {
     const { host, file, rel, session } = at;
+    const bytes = encodeText(after, before?.encoding ?? "utf-8");
+    if (!bytes) {
+      return fail(
+        `${rel} keeps its older encoding (${before?.encoding}), which lacks a character of the new text, so nothing was written. Write that character in another way, for example as an HTML entity.`,
+      );
+    }
     const guarded = at.site ? at.site === "live" : isGuarded(host);
     const refused = guarded ? await askToChange(at, before, after) : null;
     if (refused) return refused;
 
-    const afterHash = sha256(after);
-    const backupId = await backups.save({ host, file, content: before?.text ?? null, afterHash });
+    const afterHash = sha256(bytes);
+    const backupId = await backups.save({ host, file, content: before?.bytes ?? null, afterHash });
     const about = { kind: "write", host, file, decision: "allowed", decidedBy: guarded ? "user" : "open" };
-    const written = await (await filesOf(session)).writeFile(session, file, after, { expect: before?.hash ?? null });
-    const ending = !written.ok && written.unknown ? await afterBreak(at, backupId, after).catch(() => null) : null;
+    const written = await (await filesOf(session)).writeFile(session, file, bytes, { expect: before?.hash ?? null });
+    const ending = !written.ok && written.unknown ? await afterBreak(at, backupId, bytes).catch(() => null) : null;
     if (!written.ok && ending !== "written") {
       const unchanged = `The connection to ${host.name} was lost while ${rel} was being written, so it was left as it was. Make the change again.`;
       const error = ending ? unchanged : written.error;

@@ -33,6 +33,18 @@ test.each([
   ["ssh blog", null],
   [`${"\n".repeat(40)}ssh user@${A}`, null],
   [`ssh://user@${A}`, null],
+  [`user@${A}, port 2222`, at("user", A, 2222)],
+  [`It is user@${A} (port 222).`, at("user", A, 222)],
+  [`ssh user@${A} on port 2222, please`, at("user", A, 2222)],
+  [`ssh user@${A}:2201, port 2222`, at("user", A, 2201)],
+  [`user@${A}, where the shop runs on port 3000`, at("user", A)],
+  [`sftp -P 222 user@${A}`, at("user", A, 222)],
+  [`sftp://user@${A}:222/var/www`, at("user", A, 222)],
+  [`I have sftp access:\nuser@${A}`, at("user", A)],
+  [`Host: user@${A}\nPort: default`, at("user", A)],
+  [`Host: user@${A}\nPort: 222`, at("user", A, 222)],
+  [`- **Host:** ${A}\n- **Port:** 222\n- **Username:** user\n\nada@example.com`, at("user", A, 222)],
+  [`Database\nHost: db\nPort: 3306\n\nssh user@${A}`, at("user", A)],
 ])("%j names %j", (text, target) => expect(parseSshTarget(text)).toEqual(target));
 
 test("an SSH config alias is resolved, and options of the command override the config", () => {

@@ -19,6 +19,8 @@ type Options = {
   fileExists?: (path: string) => boolean;
 };
 type Named = { username?: string; port?: number; keyPath?: string; jump?: string };
+/** Login details that are listed in a paragraph, one per line. */
+type Details = { host?: string; username?: string; port?: number };
 
 const MAX_LINES = 40;
 /**
@@ -26,10 +28,15 @@ const MAX_LINES = 40;
  */
 const MAX_COMMANDS = 200;
 const LONGEST_COMMAND = 4_000;
-const COMMAND = /(?<=^|[\s"'`(])ssh(?:\.exe)?(?=\s+\S)/gi;
+const COMMAND = /(?<=^|[\s"'`(])(?:ssh(?:\.exe)?|sftp)(?=\s+\S)/gi;
 const SPOKEN = /(?<=^|[\s"'`(])ssh(?:\.exe)?(?=\s+[^\s-])/i;
 const ADDRESS =
   /(?:^|[\s"'`(])([A-Za-z_][A-Za-z0-9_.-]{0,31})@(\[[^\]\s]{1,50}\]|[A-Za-z0-9.-]+)(?::(\d{1,5}))?(?=\.?(?:$|[\s"'`),]))/;
+/** A port in words after an address: "files@example.com, port 2222". */
+const PORT_IN_WORDS = /^[\s,;.(]*(?:(?:on|at|with)\s+)?(?:(?:ssh|sftp)\s+)?port[\s:]+(\d{1,5})\b/i;
+/** One of several login details, such as "Host: example.com". */
+const DETAIL = /^[\s*-]*(?:(?:ssh|sftp)\s+)?(host|server|user|login|port)(?:\s?name)?[\s*]*:[\s*]*(\S+)\s*$/i;
+const SFTP_URL = /\bsftp:\/\/([^\s/]+)[^\s"'`),]*/i;
 const TAKES_VALUE = new Set([..."plioFJbcmLRDESwBeIOQW"].map((letter) => `-${letter}`));
 /** Punctuation after a command, such as the end of a sentence. */
 const CLOSING = /(?<![.,:!?)])[.,:!?)]+$/;
@@ -72,6 +79,24 @@ function readOption(flag: string, value: string, named: Named) {
   if (flag === "-o") readSetting(value, named);
 }
 
+function portInWords(text: string): number | undefined {
+  const port = PORT_IN_WORDS.exec(text)?.[1];
+  return port ? Number(port) : undefined;
+}
+
+/** Returns the details of each line's paragraph. */
+function readDetails(lines: readonly string[]): Details[] {
+  let details: Details = {};
+  return lines.map((line) => {
+    if (!line.trim()) details = {};
+    const [, label = "", value = ""] = DETAIL.exec(line) ?? [];
+    if (/^(?:host|server)/i.test(label)) details.host ??= value;
+    if (/^(?:user|login)/i.test(label)) details.username ??= value;
+    if (/^port/i.test(label) && /^\d+$/.test(value)) details.port ??= Number(value);
+    return details;
+  });
+}
+
 /** Returns null if the server list wouldn't accept the values. */
 function check(found: Named & { host: string; alias?: string }): SshTarget | null {
   const { username, host, port = 22, keyPath, jump, alias } = found;
@@ -89,13 +114,14 @@ function check(found: Named & { host: string; alias?: string }): SshTarget | nul
   };
 }
 
-function fromWords(line: string[], { resolve, fileExists = () => true }: Options): SshTarget | null {
+function fromWords(line: string[], details: Details, { resolve, fileExists = () => true }: Options): SshTarget | null {
   const named: Named = {};
   let at = 0;
   /** Reads an option, with its value if it has one. */
   const option = (take: (flag: string, value: string) => void) => {
     const word = line[at++] as string;
-    const flag = word.slice(0, 2);
+    // `sftp` names the port with -P.
+    const flag = word.slice(0, 2).replace("P", "p");
     if (TAKES_VALUE.has(flag)) take(flag, word.length > 2 ? word.slice(2) : (line[at++] ?? ""));
   };
   while (line[at]?.startsWith("-")) {
@@ -112,6 +138,7 @@ function fromWords(line: string[], { resolve, fileExists = () => true }: Options
       if (flag === "-p" && /^\d{1,5}$/.test(port)) named.port = Number(port);
     });
   }
+  named.port ??= portInWords(line.slice(at).join(" ")) ?? details.port;
   const sign = target.lastIndexOf("@");
   if (sign >= 0) named.username = target.slice(0, sign);
   // An IPv6 address contains colons, so a port is recognised only after brackets.
@@ -132,32 +159,43 @@ function fromWords(line: string[], { resolve, fileExists = () => true }: Options
   });
 }
 
-function fromAddress(line: string): SshTarget | null {
-  const [, username, written = "", port] = ADDRESS.exec(line) ?? [];
+function fromAddress(line: string, details: Details): SshTarget | null {
+  const text = line.replace(SFTP_URL, "$1");
+  const found = ADDRESS.exec(text);
+  if (!found) return null;
+  const [whole, username, written = "", typed] = found;
   const host = written.replace(/^\[|\]$|\.+$/g, "");
+  const port = typed ? Number(typed) : (portInWords(text.slice(found.index + whole.length)) ?? details.port);
   // A name without a dot is too likely to be something else.
-  return /[.:]/.test(host) ? check({ username, host, port: port ? Number(port) : undefined }) : null;
+  return /[.:]/.test(host) ? check({ username, host, port }) : null;
 }
 
 /** Returns the server that a text names, or null. Ignores passwords and remote commands. Keys are returned as paths only. */
 export function parseSshTarget(text: unknown, options: Options = {}): SshTarget | null {
   if (typeof text !== "string") return null;
   const lines = text.split("\n", MAX_LINES).map((line) => line.replace(/\r$/, ""));
+  const details = readDetails(lines);
   let commands = 0;
-  for (const line of lines) {
+  let hasSsh = false;
+  for (const [number, line] of lines.entries()) {
     for (const { index, 0: command } of line.matchAll(COMMAND)) {
       if (++commands > MAX_COMMANDS) break;
+      hasSsh ||= /^ssh/i.test(command);
       const start = index + command.length;
       const rest = line.slice(start, start + LONGEST_COMMAND);
       // A quoted command ends at the closing quote.
       const quote = /["'`]/.exec(line[index - 1] ?? "")?.[0];
-      const target = fromWords(words(quote ? (rest.split(quote, 1)[0] ?? "") : rest), options);
+      const target = fromWords(words(quote ? (rest.split(quote, 1)[0] ?? "") : rest), details[number]!, options);
       if (target) return target;
     }
   }
-  for (const line of lines) {
-    const start = commands ? line.search(SPOKEN) : 0;
-    const target = start < 0 ? null : fromAddress(line.slice(start));
+  for (const { host, username, port } of new Set(details)) {
+    const target = host && username ? fromAddress(`${username}@${host}`, { port }) : null;
+    if (target) return target;
+  }
+  for (const [number, line] of lines.entries()) {
+    const start = hasSsh ? line.search(SPOKEN) : 0;
+    const target = start < 0 ? null : fromAddress(line.slice(start), details[number]!);
     if (target) return target;
   }
   return null;

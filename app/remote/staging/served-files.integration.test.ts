@@ -152,6 +152,31 @@ test("pages of the copy run without root privileges, and can write only to the c
   expect(left).toEqual([["blog", "shop"], [], [], ["data", "index.php", "seen"]]);
 });
 
+test("the copy of an HTTPS site links and redirects to itself over HTTP", async () => {
+  const base = mkdtempSync(join(tmpdir(), "velmo-served-"));
+  const [live, root] = [join(base, "club"), join(base, "staging")];
+  for (const folder of [live, join(root, "site")]) mkdirSync(folder, { recursive: true });
+  const self = `$self = ($_SERVER["HTTPS"] === "on" ? "https" : "http") . "://$_SERVER[HTTP_HOST]/a.css";`;
+  const page = `<?php ${self} $text = "$self " . json_encode($self) . " https://other.example/"; header("Content-Length: " . strlen($text)); echo $text;`;
+  writeFileSync(join(root, "site/index.php"), page);
+  writeFileSync(join(root, "site/moved.php"), `<?php ${self} header("Location: $self", true, 301);`);
+  own(base);
+  chmodSync(base, 0o755);
+  const run = (script: string, ...args: string[]) =>
+    execFileSync("bash", ["-c", `${SHARED}\n${script}`, "velmo-staging", live, root, ...args], { encoding: "utf8" });
+  onTestFinished(() => {
+    run(STOP);
+    rmSync(base, { recursive: true });
+  });
+  const port = await freePort();
+  run(SERVE, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE, "", "yes");
+  const site = `http://127.0.0.1:${port}`;
+  const text = await (await fetch(site)).text();
+  expect(text).toBe(`${site}/a.css ${JSON.stringify(`${site}/a.css`).replaceAll("/", "\\/")} https://other.example/`);
+  const moved = await fetch(`${site}/moved.php`, { redirect: "manual" });
+  expect([moved.status, moved.headers.get("location")]).toEqual([301, `${site}/a.css`]);
+});
+
 test("only changes during a page run are attributed to pages", async () => {
   const base = mkdtempSync(join(tmpdir(), "velmo-served-"));
   const [live, root] = [join(base, "shop"), join(base, "home/.velmo/staging/shop")];

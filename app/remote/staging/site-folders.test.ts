@@ -77,6 +77,7 @@ test.each([
   ["https://shop.example//evil.example/x", "http://localhost:4000//evil.example/x"],
   ["https://other.example/", null],
   ["http://localhost:4000/next", null],
+  ["https://localhost:4000/next", "http://localhost:4000/next"],
 ])("a link to %s leads from the copy to %s", (url, page) => {
   const entry = { siteUrl: "https://shop.example/", port: 18_100 } as Staged;
   expect(pageInCopy(entry, { url: "http://localhost:4000/first", tunnel: { remotePort: 18_100 } }, url)).toBe(page);

@@ -13,7 +13,9 @@ export function samePageAt(site: string, page: string): string {
 export const showsCopy = (entry: Staged | null, { tunnel }: Pick<LiveSite, "tunnel">): boolean =>
   entry !== null && tunnel !== null && tunnel.remotePort === entry.port;
 
-/** Converts a link to the live site into the copy's URL while the copy is shown. Null for other links. */
+/** Converts a link to the live site into the copy's URL while the copy is shown. The copy has no HTTPS. Null for other links. */
 export function pageInCopy(entry: Staged | null, shown: Pick<LiveSite, "url" | "tunnel">, url: string): string | null {
-  return entry?.siteUrl && showsCopy(entry, shown) && isSameSite(entry.siteUrl, url) ? samePageAt(shown.url, url) : null;
+  if (!entry || !showsCopy(entry, shown)) return null;
+  const isCopyOverHttps = url.startsWith("https:") && isSameSite(shown.url, url);
+  return isCopyOverHttps || (entry.siteUrl && isSameSite(entry.siteUrl, url)) ? samePageAt(shown.url, url) : null;
 }

@@ -199,7 +199,8 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       const entry = store.get(host.id);
       if (!entry) return OFF;
       const wanted = (tries === 0 && entry.port) || randomPort();
-      const args = [wanted, ROUTER, STATIC_PYTHON, STATIC_NODE, entry.unguarded ?? ""];
+      const isSecure = entry.siteUrl?.startsWith("https:") ? "yes" : "";
+      const args = [wanted, ROUTER, STATIC_PYTHON, STATIC_NODE, entry.unguarded ?? "", isSecure];
       const ran = await run(host, SERVE, entry, { args, timeoutMs: 30_000 });
       const [said = ""] = recordsOf(ran.bytes);
       if (said === "no-server") return refuse(`${host.name} has neither php, python3 nor node to serve the copy with.`);

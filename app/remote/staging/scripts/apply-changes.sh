@@ -106,6 +106,8 @@ new_folders() {
       # Accounts that can write to the parent folder and read the new one get write access. Others get none.
       printf -v mode %04o $((at | at >> 1 & 8#${entry#* } & 022))
       modes[$new]=$mode
+      # The parent's owner, such as the web server, must be able to write to a folder that root created.
+      [ "$EUID" != 0 ] || whose[$new]=${whose[$new]:-${entry% *}}
       [ "$EUID" != 0 ] && { [ $((at & 5)) != 5 ] || [ $((at & ~8#${entry#* } & 020)) = 0 ]; } || continue
     fi
     whose[$new]=${entry% *}
@@ -179,6 +181,8 @@ write_around() {
   local up=${1%/*} group mode
   [ "${modes[$up]}" ] || { read -r mode group && modes[$up]=$mode whose[$up]=$group; } < <(stat -c '%04a %u:%g' -- "$live/$up")
   group=${whose[$up]#*:}
+  # A file that root created gets the owner of its folder.
+  [ "$EUID" != 0 ] || [ ! -O "$2" ] || say "$2" >> "$work/owner.${whose[$up]}"
   printf -v mode %04o $((8#$3 | 8#$3 >> 1 & 8#${modes[$up]:-0} & 022))
   [ "$mode" != "$3" ] || return 0
   say "$2" >> "$work/mode.$mode"

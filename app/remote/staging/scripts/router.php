@@ -46,6 +46,21 @@ if ($runs) {
     // The clock of the file system may lag by some milliseconds. A longer margin would attribute edits made just before to the page.
     $noteRun("+", -0.05);
     register_shutdown_function(fn() => register_shutdown_function($noteEnd));
+    // Pages of an HTTPS site may redirect all HTTP requests. The copy has no certificate, so its own addresses are changed back to HTTP.
+    if (getenv("VELMO_HTTPS")) {
+        $_SERVER["HTTPS"] = "on";
+        $_SERVER["HTTP_X_FORWARDED_PROTO"] = "https";
+        $overHttp = fn($text) => preg_replace("#https(:\\\\?/\\\\?/" . preg_quote($_SERVER["HTTP_HOST"], "#") . ")#i", "http$1", $text);
+        // The limit keeps large downloads out of memory.
+        ob_start($overHttp, 65536);
+        header_register_callback(function () use ($overHttp) {
+            foreach (headers_list() as $header) {
+                if (stripos($header, "Location:") === 0) header($overHttp($header));
+            }
+            // The length changes with the addresses.
+            header_remove("Content-Length");
+        });
+    }
 }
 // PHP would declare all text as UTF-8, which overrides the charset of older pages.
 $types = ["html" => "text/html", "htm" => "text/html", "css" => "text/css", "js" => "text/javascript"];

@@ -1,5 +1,5 @@
 # Starts a web server for the copy on the loopback port $3, unless one is running. $4, $5 and $6 are the scripts for PHP, Python and Node.
-# $7 is "yes" if the person allows pages that could change the live site.
+# $7 is "yes" if the person allows pages that could change the live site, $8 is "yes" if the live site uses HTTPS.
 # Every account of the server can connect. So only files are served that all accounts can read, and page resources that the web server can
 # read through its group, but never private file types. If other accounts cannot enter the live folder, only page resources are served.
 port=$3
@@ -8,7 +8,7 @@ for pages in . public web htdocs public_html httpdocs html www dist build .; do 
 [ -d "$live" ] || stop 6 "$live is not on the server any more."
 cd -- "$copy" || stop 6 "The staging copy is not on the server any more."
 site=$(realpath -- "$live") folder=$(realpath -m -- "$copy/$pages")
-export VELMO_COPY=$copy VELMO_PAGES=${folder/#"$(pwd -P)"/"$site"} VELMO_OPEN=44
+export VELMO_COPY=$copy VELMO_PAGES=${folder/#"$(pwd -P)"/"$site"} VELMO_OPEN=44 VELMO_HTTPS=$8
 up=$VELMO_PAGES
 while [ "$up" ]; do
   [ ! -d "$up" ] || [ $((8#$(stat -c %a -- "$up") & 1)) != 0 ] || VELMO_OPEN=40
@@ -48,7 +48,7 @@ answers() { (: < "/dev/tcp/127.0.0.1/$port") 2> /dev/null; }
 pages=$(find "$copy" -name '*.php' -print -quit 2> /dev/null)
 # Reuse a running server only if it was started with the same settings.
 if pid=$(server); then
-  if { [ ! "$pages" ] || grep -q router.php "/proc/$pid/cmdline"; } && [ "/proc/$pid/fd/1" -ef "$root/runs" ] && [ "$(grep -czxF -e "VELMO_HIDDEN=$VELMO_HIDDEN" -e "VELMO_OPEN=$VELMO_OPEN" -e "VELMO_PAGES=$VELMO_PAGES" "/proc/$pid/environ")" = 3 ]; then say "port $(cat "$root/port")"; exit 0; fi
+  if { [ ! "$pages" ] || grep -q router.php "/proc/$pid/cmdline"; } && [ "/proc/$pid/fd/1" -ef "$root/runs" ] && [ "$(grep -czxF -e "VELMO_HIDDEN=$VELMO_HIDDEN" -e "VELMO_OPEN=$VELMO_OPEN" -e "VELMO_PAGES=$VELMO_PAGES" -e "VELMO_HTTPS=$VELMO_HTTPS" "/proc/$pid/environ")" = 4 ]; then say "port $(cat "$root/port")"; exit 0; fi
   stop_server
 fi
 if answers; then say busy; exit 0; fi

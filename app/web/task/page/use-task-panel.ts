@@ -21,9 +21,7 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
   const [wanted, setWanted] = useState(left?.open ?? false);
   const lastTab = useRef<TaskPanelTab>(left?.tab ?? "preview");
   const [openedBy, setOpenedBy] = useState<ActivitySignal | null>(null);
-  const [tabRequest, setTabRequest] = useState<Asked<{ tab: TaskPanelTab }>>(
-    left?.open ? { tab: left.tab, nonce: performance.now() } : null,
-  );
+  const [tabRequest, setTabRequest] = useState<Asked<{ tab: TaskPanelTab }>>(null);
   const [focusChange, setFocusChange] = useState<Asked<{ path: string }>>(null);
   const opener = panelOpenerOf(id, left?.open === false);
   const workbench = useMaybeWorkbench();

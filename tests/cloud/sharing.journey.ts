@@ -5,7 +5,7 @@ import { connectDrive } from "../../local-server/testing.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until } from "../launch.ts";
-import { takeScreenshot } from "../screenshots.ts";
+import { takeScreenshot, takeSizeScreenshots } from "../screenshots.ts";
 
 type Person = Awaited<ReturnType<typeof newPerson>>;
 const people: Person[] = [];
@@ -157,13 +157,29 @@ test("a share link gives a new person access, in an ordinary browser, too", asyn
   onTestFinished(() => browser.close());
   const stranger = await browser.newPage();
   await stranger.goto(`${app.server}/workspace/${id}#share=${key}`);
-  await stranger.getByText("Sign in to open “Harbour Bakery”, which ada shared with you").waitFor();
+  const invitation = stranger.getByText("Sign in to open “Harbour Bakery”, which ada shared with you");
+  await invitation.waitFor();
+  await stranger.reload();
+  await invitation.waitFor();
   const page = await browser.newPage({ viewport: { width: 1200, height: 760 } });
   await page.addInitScript((token) => localStorage.setItem("authToken", token), people[3]!.token);
   await page.goto(`${app.server}/workspace/${id}#share=${key}`);
   await page.getByRole("button", { name: "Share workspace" }).waitFor();
   expect(page.url()).toBe(`${app.server}/workspace/${id}`);
 });
+
+/** Signs out, and opens a received link through the search. */
+async function openAsGuest(link: string) {
+  const { page } = app;
+  await page.getByRole("button", { name: "Open profile menu" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByLabel("Username or email").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Search", exact: true }).click();
+  await page.getByLabel("Link", { exact: true }).fill(link);
+  await takeSizeScreenshots(page, "guest-search");
+  await page.keyboard.press("Enter");
+}
 
 test("an invitation opened while signed out leads through the sign-up to the team, which the new person joins with a click", async () => {
   const { page } = app;
@@ -172,16 +188,13 @@ test("an invitation opened while signed out leads through the sign-up to the tea
   const { url: seats } = await account.createOrgCheckoutSession(orgId, 2);
   await fetch(seats, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
   const { inviteUrl } = await account.inviteToOrg(orgId, "lena@example.com", "member");
-  await page.getByRole("button", { name: "Open profile menu" }).click();
-  await page.getByRole("menuitem", { name: "Sign out" }).click();
-  await page.getByLabel("Username or email").waitFor();
-  await page.goto(`http://velmo-app.localhost${new URL(inviteUrl).pathname}`);
+  await openAsGuest(inviteUrl);
   await page
     .getByText("invites you to the team Harbour Bakery. To join, sign in or create an account with the address lena@example.com.")
     .waitFor();
   await page.getByRole("button", { name: "Sign up" }).click();
   await page.getByLabel("Username").fill("lena");
-  await page.getByLabel("Email").fill("lena@example.com");
+  expect(await page.getByLabel("Email").inputValue()).toBe("lena@example.com");
   await page.getByLabel("Password", { exact: true }).fill("a long password");
   await page.getByLabel("Confirm Password").fill("a long password");
   await page.getByRole("button", { name: "Create account" }).click();

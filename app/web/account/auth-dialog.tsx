@@ -151,7 +151,7 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
 
   // Runs only when the mode changes, so that it doesn't overwrite typed text.
   useEffect(() => {
-    if ((mode === "verify" || mode === "forgot") && pendingEmail) change({ email: pendingEmail });
+    if (mode !== "login" && mode !== "reset" && pendingEmail) change({ email: pendingEmail });
     if (mode !== "forgot") setCodeSent(false);
   }, [mode, pendingEmail]);
 

@@ -262,3 +262,14 @@ test("an accepted founder's API key is shown once, works in the sample, and is r
   await page.getByText("A new key was made, but the connection dropped before it could be shown.").waitFor();
   expect(await run("sh", "-c", curl)).toContain("Invalid API key.");
 });
+
+test("the API guide's links into the studio open in the studio's window, where the founder is signed in", async () => {
+  await become(meera.token, "/startups/dashboard");
+  const opened = app.browser.contexts()[0]!.waitForEvent("page");
+  await page.getByRole("link", { name: "Read the API docs" }).click();
+  const guide = await opened;
+  await guide.getByRole("link", { name: "API tab" }).first().click();
+  await until(async () => expect(await path()).toBe("/startups/dashboard?tab=api"));
+  await button("Regenerate").waitFor();
+  expect(new URL(guide.url()).pathname).toBe("/startups/api-docs");
+});

@@ -123,10 +123,17 @@ test("an application names missing answers, survives a reload and a lost connect
       await page.getByRole("option", { name: name === "stage" ? "Pre-seed" : "2–5" }).click();
     } else if (name !== "acceptedTerms") await control.fill(String(answer));
   }
+  // A new window has no session storage.
+  await page.evaluate(() => sessionStorage.clear());
   await page.reload();
   await until(async () => expect(await page.locator("#apply-problem").inputValue()).toBe(KETTLE.problem));
   expect(await page.locator("#apply-stage").textContent()).toBe("Pre-seed");
   await page.locator("#apply-acceptedTerms").check();
+  const more = page.locator("#apply-additionalInfo");
+  await more.fill("a".repeat(2_001));
+  await button("Submit application").click();
+  await page.getByText("At most 2000 characters").waitFor();
+  await more.fill("");
   const letGo = line.hold("submitStartupRegistration");
   await button("Submit application").click();
   await until(async () => expect((await admin.listStartupRegistrations()).pendingCount).toBe(1));

@@ -181,8 +181,7 @@ function SidebarFoot({ signIn, onShowWhatsNew }: { signIn: SignIn; onShowWhatsNe
         </Button>
       ) : (
         <>
-          <ProfileMenu />
-          <span className="ml-1.5 min-w-0 flex-1 truncate">{name}</span>
+          <ProfileMenu name={name} />
           <IconButton label="Computers" onClick={() => void navigate({ to: "/computers" })}>
             <Monitor />
           </IconButton>

@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import { chromium } from "playwright-core";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
@@ -52,6 +54,7 @@ test("a workspace is shared with a person and by a link, and access is removed o
   await page.keyboard.type("Kitchen team");
   await page.keyboard.press("Enter");
   const url = dialog.getByText("#share=");
+  await dialog.getByText("This link works on this computer only.").waitFor();
   const key = (await url.textContent())!.split("#share=")[1]!;
   await opened(people[2]!, key);
 
@@ -218,4 +221,34 @@ test("a pasted link opens its workspace", async () => {
   await page.getByRole("option", { name: "Open this link" }).waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Share workspace" }).waitFor();
+});
+
+test("a copy of a chat is shared by a link, which people without an account read in the application", async () => {
+  const { page } = app;
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const settings = join(app.home, "config/Velmo Test/Local Server Data/settings.json");
+  writeFileSync(settings, JSON.stringify({ publicUrl: "https://velmo.example" }));
+  const plan = people[0]!.account.newBrimlo();
+  const chat = await plan.newChat("The plan for spring", null);
+  await signIn(app, people[0]!.token);
+  await goTo(page, `/workspace/${(await plan.getMetadata()).id}?chat=${chat}`);
+  await button("Share workspace").click();
+  await page.getByText("people see nothing here yet, because this workspace has no app").waitFor();
+  await takeSizeScreenshots(page, "no-app");
+  await button("Choose “Workspace”").click();
+  await page.getByText("people see nothing here yet").waitFor({ state: "detached" });
+  await page.keyboard.press("Escape");
+
+  await button("Share a copy").click();
+  await takeSizeScreenshots(page, "share-chat");
+  await button("Create link").click();
+  await page.getByText("It opens in the Velmo app. In a browser, it leads to the app’s download page.").waitFor();
+  await takeSizeScreenshots(page, "shared-chat");
+  await button("Turn off link").click();
+  await button("Create link").click();
+  const link = await page.getByLabel("Link", { exact: true }).inputValue();
+  expect(link).toMatch(/^https:\/\/velmo\.example\/share\/./);
+  await button("Done").click();
+  await openAsGuest(link);
+  await page.getByRole("article").getByRole("listitem").getByText("The plan for spring").waitFor();
 });

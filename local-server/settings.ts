@@ -31,10 +31,10 @@ const SHOWN = {
   billingEnabled: false,
   cloudflareLimitsEnabled: false,
   hostedAiLimitsEnabled: false,
+  /** Base URL of links for other people, if the server has another host name than 127.0.0.1. */
+  publicUrl: null as string | null,
 };
 const KEPT = {
-  /** Base URL of e-mailed links, if the server has another host name than 127.0.0.1. */
-  publicUrl: null as string | null,
   featureFlags: {} as Record<string, boolean>,
   /** Id of the default plan. */
   plan: "free",

@@ -57,6 +57,8 @@ export type ServerConfig = {
   hostedAiLimitsEnabled?: boolean;
   /** AI models work only after the person has entered an API key for this server. */
   needsAiKey?: boolean;
+  /** Base URL of links for other people. Null if the server has no public address. */
+  publicUrl?: string | null;
 };
 
 /** A pending OAuth sign-in. Release it after `wait` has settled. */

@@ -13,3 +13,6 @@ export type SharedMessage = {
   text: string;
   attachmentsLeftOut?: number;
 };
+
+/** The link to a chat's read-only copy: `/share/` and the token. */
+export type ChatShare = { token: string; sharedAt: Date };

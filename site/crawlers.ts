@@ -42,7 +42,7 @@ const PAGES: Entry[] = [
 ];
 
 /** An XML sitemap. */
-export const sitemapOf = (entries: Entry[], changed: string): string =>
+const sitemapOf = (entries: Entry[], changed: string): string =>
   `<?xml version="1.0" encoding="UTF-8"?>
 <urlset xmlns="http://www.sitemaps.org/schemas/sitemap/0.9">
 ${entries
@@ -56,6 +56,15 @@ ${entries
 
 /** Update this date when the pages change. */
 const LAST_CHANGE = "2026-12-31";
+/** The files for crawlers on the developer documentation's own host. `pages` are paths on that host. */
+export const developerCrawlerFiles = (host: string, pages: string[]): Record<string, string> => ({
+  "robots.txt": ["User-agent: *", "Allow: /", "", `Sitemap: ${host}/sitemap.xml`, ""].join("\n"),
+  "sitemap.xml": sitemapOf(
+    pages.map((path) => [`${host}/${path}`, "monthly", path ? 0.6 : 1]),
+    LAST_CHANGE,
+  ),
+});
+
 export const sitemap = ({ home, blog }: Deployment): string =>
   sitemapOf(
     [...PAGES.map(([path, ...rest]): Entry => [home + path, ...rest]), ...(blog ? [[blog, "weekly", 0.8] as Entry] : [])],

@@ -32,3 +32,12 @@ test.each([
   // Visitors can't reach the build machine's own server.
   if (env === FULL) expect(Object.entries(files).filter(([, text]) => text.includes("127.0.0.1:47390"))).toEqual([]);
 });
+
+test("the developer documentation's own host has files for crawlers", () => {
+  const host = "https://developers.velmo.example";
+  const files = siteFiles(readDeployment({ ...FULL, VITE_DEVELOPERS_ORIGIN: `${host}/` }));
+  expect(files["developers/robots.txt"]).toContain(`Sitemap: ${host}/sitemap.xml`);
+  const addresses = [...files["developers/sitemap.xml"]!.matchAll(/<loc>(.*?)<\/loc>/g)].map(([, address]) => address);
+  expect(addresses).toContain(`${host}/quickstart/`);
+  for (const address of addresses) expect(files).toHaveProperty([`developers/${address!.slice(host.length + 1)}index.html`]);
+});

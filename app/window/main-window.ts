@@ -137,7 +137,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
       else look();
     }, 3_000);
 
-    guardHome(page, { uiUrl, appUrl });
+    guardHome(window, page, { uiUrl, appUrl });
     showOfflineWhenUnreachable(page, { uiUrl, file: offlinePage(folder) });
     events.created(window, page);
     layoutViews(window);

@@ -1,10 +1,11 @@
-import { type BrowserWindow, shell, type WebContents } from "electron";
+import { type BaseWindow, type BrowserWindow, shell, type WebContents } from "electron";
 import {
   isAllowedInAppNavigation,
   isAllowedInAppRedirect,
   isExternallyOpenable,
   isPopupInApp,
   isStudioMailLink,
+  studioPageOf,
 } from "./navigation-policy.ts";
 import { excludeWindow } from "./open-windows.ts";
 
@@ -34,15 +35,26 @@ function refuse(url: string) {
   void openExternal(url);
 }
 
-/** Allows only studio and sign-in pages in the home view. Other pages open in the system browser. */
-export function guardHome(page: WebContents, { uiUrl, appUrl }: { uiUrl: string; appUrl: string }) {
+type Addresses = { uiUrl: string; appUrl: string };
+
+/** Allows only studio and sign-in pages in the home view of `window`. Other pages open in the system browser. */
+export function guardHome(window: BaseWindow, page: WebContents, { uiUrl, appUrl }: Addresses) {
   const open = (url: string) => (isStudioMailLink(url, page.getURL(), uiUrl) ? void openInSystem(url) : refuse(url));
   page.setWindowOpenHandler(({ url }) => {
     if (isPopupInApp(url, uiUrl) || isPopupInApp(url, appUrl) || url.startsWith("blob:")) return { action: "allow" };
     open(url);
     return { action: "deny" };
   });
-  page.on("did-create-window", (window) => guardPopup(window, appUrl));
+  /** Opens a link of a popup in this window if it leads into the studio. Popups don't have the person's session. */
+  const openInStudio = (url: string) => {
+    const address = studioPageOf(url, { uiUrl, appUrl });
+    if (!address || window.isDestroyed()) return false;
+    // Load errors are reported by the page's events.
+    void page.loadURL(address).catch(() => {});
+    window.focus();
+    return true;
+  };
+  page.on("did-create-window", (popup) => guardPopup(popup, appUrl, openInStudio));
   page.on("will-navigate", (event) => {
     if (isAllowedInAppNavigation(event.url, uiUrl)) return;
     event.preventDefault();
@@ -56,7 +68,7 @@ export function guardHome(page: WebContents, { uiUrl, appUrl }: { uiUrl: string;
 }
 
 /** Limits a popup to pages of the server. Popups are for a connector's sign-in, and the provider's own page opens in the system browser. */
-function guardPopup(popup: BrowserWindow, appUrl: string) {
+function guardPopup(popup: BrowserWindow, appUrl: string, openInStudio: (url: string) => boolean) {
   const page = popup.webContents;
   // Close the popup with the person's last window: on its own, it would be taken for the studio.
   excludeWindow(popup);
@@ -68,12 +80,14 @@ function guardPopup(popup: BrowserWindow, appUrl: string) {
     });
   };
   page.setWindowOpenHandler(({ url }) => {
+    if (openInStudio(url)) return { action: "deny" };
     if (isPopupInApp(url, appUrl)) return { action: "allow" };
     refuse(url);
     return { action: "deny" };
   });
-  page.on("did-create-window", (window) => guardPopup(window, appUrl));
+  page.on("did-create-window", (window) => guardPopup(window, appUrl, openInStudio));
   page.on("will-navigate", (event) => {
+    if (openInStudio(event.url)) return event.preventDefault();
     if (isPopupInApp(event.url, appUrl)) return;
     event.preventDefault();
     handOff(event.url);

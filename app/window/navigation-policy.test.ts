@@ -7,6 +7,7 @@ import {
   isPopupInApp,
   isStudioMailLink,
   isStudioSender,
+  studioPageOf,
 } from "./navigation-policy.ts";
 
 const UI = "velmo://app";
@@ -49,6 +50,15 @@ test.each([
   ["mailto:hello@velmo.example", "https://accounts.google.com/signin", false],
   ["tel:+911234", UI, false],
 ])("%s from %s opens in the system's mail program: %s", (url, page, goes) => expect(isStudioMailLink(url, page, UI)).toBe(goes));
+
+test.each([
+  [`${SERVER}/startups/dashboard?tab=api`, `${UI}/startups/dashboard?tab=api`],
+  [`${SERVER}/startups/api-docs`, null],
+  [`${SERVER}/gatekeeper/sample/callback`, null],
+  ["https://example.com/startups/dashboard", null],
+])("a popup's link to %s opens in the studio as %s", (url, address) =>
+  expect(studioPageOf(url, { uiUrl: UI, appUrl: SERVER })).toBe(address),
+);
 
 test("a gateway error counts only for a page of the application itself", () => {
   expect([502, 530, 500, 404].map((status) => isGatewayFailure("velmo://app/x", status, UI))).toEqual([true, true, false, false]);

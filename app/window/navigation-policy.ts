@@ -45,6 +45,15 @@ export function isPopupInApp(url: string, appUrl: string): boolean {
   return url === "about:blank" || sameOrigin(url, appUrl);
 }
 
+/** Pages of the studio that other pages of the server link to. */
+const LINKED_STUDIO_PAGES = /^\/(login|signup|profile|startups\/(apply|dashboard|signin|signup))$/;
+/** Returns the URL under which the studio's window shows a page that another page of the server links to. Null for other pages. */
+export function studioPageOf(url: string, { uiUrl, appUrl }: { uiUrl: string; appUrl: string }): string | null {
+  const parsed = parse(url);
+  if (!parsed || !sameOrigin(url, appUrl) || !LINKED_STUDIO_PAGES.test(parsed.pathname)) return null;
+  return new URL(parsed.pathname + parsed.search + parsed.hash, uiUrl).href;
+}
+
 export function isExternallyOpenable(url: unknown): url is string {
   const parsed = parse(url);
   return parsed !== null && (parsed.protocol === "http:" || parsed.protocol === "https:") && parsed.hostname !== "";

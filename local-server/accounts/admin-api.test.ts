@@ -93,7 +93,7 @@ test("an account without an e-mail address can get a plan, and a one-time plan e
 
   expect(await admin.setAutoRenewPlans(false)).toMatchObject({ available: true, autoRenew: false });
   const order = await google.startCheckout({ kind: "plan", plan: "pro" });
-  expect(order.note).toContain("paid once");
+  expect(order.note).toContain("Pro costs ₹2,099, paid once, for 30 days.");
   await fetch(order.url!, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
   expect(await google.getBillingStatus()).toMatchObject({ plan: "pro", autoRenew: false, renewal: { kind: "one_time" } });
   vi.useFakeTimers({ now: Date.now() + 31 * DAY, toFake: ["Date"] });

@@ -1,3 +1,4 @@
+import { formatRupees } from "../../app/common/amounts.ts";
 import { pluralize } from "../../app/common/pluralize.ts";
 import type {
   AdminUser,
@@ -337,7 +338,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
         return begin(account, id, {
           amountPaise: pricePaise,
           description: `${label} for 30 days`,
-          note: `${replaced}${label} is paid once, for 30 days.${gain}`,
+          note: `${replaced}${label} costs ${formatRupees(pricePaise)}, paid once, for 30 days.${gain}`,
           deliver: delivery(accountId, label, (book) => {
             const until = hasUntil(book, id) + BOUGHT_FOR;
             Object.assign(book, { plan: null, renews: 0, paid_until: 0 });
@@ -350,7 +351,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
       return begin(account, id, {
         amountPaise: pricePaise,
         description: `${label}, each month`,
-        note: `${replaced}${label} is paid now, and again each month until you cancel.${gain}`,
+        note: `${replaced}${label} costs ${formatRupees(pricePaise)}, paid now, and again each month until you cancel.${gain}`,
         recurring: true,
         deliver: delivery(accountId, label, (book, paidAt) => {
           const isSame = book.plan === id;

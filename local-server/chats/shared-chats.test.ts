@@ -1,12 +1,10 @@
-import { join } from "node:path";
-import Database from "libsql";
 import { expect, test, vi } from "vitest";
 import { startModel } from "../../tests/model-server.ts";
 import { idle, serve } from "../testing.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
 
-test("a share link shows the messages up to that time, with the names of connections and without files", async () => {
+test("a share link shows the chat as it was, with the names of connections and without files, until it is turned off", async () => {
   const model = await startModel();
   const server = await serve();
   const { api } = await server.signUp();
@@ -24,21 +22,20 @@ test("a share link shows the messages up to that time, with the names of connect
   expect(await workspace.searchChats("sales now")).toMatchObject([
     { title: "Summarise Sales now", snippet: "Summarise Sales now" },
   ]);
-  const shared = Date.now() + 5;
-  const database = new Database(join(server.dataDir, "server.db"));
-  const { workspace_id: id } = database.prepare("select workspace_id from chats").get() as { workspace_id: string };
-  database.prepare("insert into shared_chats values (?, ?, ?, ?, ?)").run("abc", id, chat, shared, "Sales");
-  database.close();
+  await workspace.setChatTitle(chat, "Sales");
+  expect(await workspace.getChatShare(chat)).toBeNull();
+  const { token, sharedAt } = await workspace.shareChat(chat);
   await workspace.setChatTitle(chat, "What I think of Bob");
-  await vi.waitFor(() => expect(Date.now()).toBeGreaterThan(shared));
+  await workspace.rewindChat(chat, 0);
   model.say({ text: "Later" });
   await workspace.sendChatMessage(chat, "Later", "velmo/pro");
   await idle(workspace);
+  expect(await workspace.shareChat(chat)).toEqual({ token, sharedAt });
 
   const stranger = server.connect();
-  expect(await stranger.getSharedChat("abc")).toMatchObject({
+  expect(await stranger.getSharedChat(token)).toMatchObject({
     title: "Sales",
-    sharedAt: new Date(shared),
+    sharedAt,
     truncated: false,
     messages: [
       { from: "user", text: "Summarise Sales now", attachmentsLeftOut: 1 },
@@ -46,6 +43,10 @@ test("a share link shows the messages up to that time, with the names of connect
     ],
   });
   expect(await stranger.getSharedChat("other")).toBeNull();
+  await workspace.stopSharingChat(chat);
+  expect(await stranger.getSharedChat(token)).toBeNull();
+  const next = await workspace.shareChat(chat);
+  expect(await stranger.getSharedChat(next.token)).toMatchObject({ title: "What I think of Bob" });
   await workspace.deleteChat(chat);
-  expect(await stranger.getSharedChat("abc")).toBeNull();
+  expect(await stranger.getSharedChat(next.token)).toBeNull();
 });

@@ -172,6 +172,7 @@ test("a role change ends open subscriptions; a workspace with private data can't
     () => guest.listChats(),
     () => guest.searchChats("a"),
     () => guest.getChatHistory(0),
+    () => guest.shareChat(0),
     () => guest.newChat("Hello", null),
     () => guest.setTitle("Mine"),
     () => guest.listModels(),
@@ -203,6 +204,8 @@ test("a role change ends open subscriptions; a workspace with private data can't
   expect(await workspace.getMetadata()).toMatchObject({ sharingProhibited: true });
   await expect(open(bob)).rejects.toMatchObject({ code: "WORKSPACE_ACCESS_DENIED" });
   await expect(workspace.createShareLink("use")).rejects.toThrow("can’t be shared");
+  const chat = await workspace.newChat("What does Bob earn?", null);
+  await expect(workspace.shareChat(chat)).rejects.toThrow("can’t be shared");
 });
 
 test("open pages are notified when the owner deletes the workspace", async () => {

@@ -470,6 +470,18 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   setChatTitle(chatId: number, title: string) {
     this.#open.chats.rename(this.#id, chatId, title);
   }
+  getChatShare(chatId: number) {
+    const { chats, sharedChats } = this.#open;
+    return sharedChats.linkOf(this.#id, chats.exists(this.#id, chatId));
+  }
+  shareChat(chatId: number) {
+    const { chats, sharedChats } = this.#open;
+    return sharedChats.share(this.#id, chats.exists(this.#id, chatId));
+  }
+  stopSharingChat(chatId: number) {
+    const { chats, sharedChats } = this.#open;
+    sharedChats.stop(this.#id, chats.exists(this.#id, chatId));
+  }
   /** Stops the chat's agent before entries are deleted. Throws if accepted data or undone changes would be lost without consent. */
   async #stopBeforeLoss(chatId: number, sequence: number, agreed?: AcceptedLoss) {
     const { agent, chats, proposedChanges } = this.#open;

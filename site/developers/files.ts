@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { basename, join } from "node:path";
+import { developerCrawlerFiles } from "../crawlers.ts";
 import type { Deployment } from "../deployment.ts";
 import { redirectPage, SITE_STYLE } from "../page.ts";
 import { docsPage } from "./frame.ts";
@@ -48,7 +49,15 @@ const portalFiles = (site: Deployment): Record<string, string> => ({
 });
 
 export function developerFiles(site: Deployment): Record<string, string> {
-  const files = Object.entries(portalFiles(site)).map(([name, text]) => [`developers/${name}`, text] as const);
+  const portal = portalFiles(site);
+  const pages = Object.keys(portal).filter((name) => name.endsWith("index.html"));
+  const forCrawlers = site.developers
+    ? developerCrawlerFiles(
+        site.developers,
+        pages.map((name) => name.replace("index.html", "")),
+      )
+    : {};
+  const files = Object.entries({ ...portal, ...forCrawlers }).map(([name, text]) => [`developers/${name}`, text] as const);
   // Relative links need the trailing slash of a page's URL: redirect URLs without it.
   const folders = files.filter(([name]) => name.endsWith("/index.html")).map(([name]) => name.replace("/index.html", ""));
   const redirects = folders.map(

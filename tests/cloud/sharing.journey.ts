@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import { chromium } from "playwright-core";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
@@ -5,7 +7,7 @@ import { connectDrive } from "../../local-server/testing.ts";
 import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until } from "../launch.ts";
-import { takeScreenshot } from "../screenshots.ts";
+import { takeScreenshot, takeSizeScreenshots } from "../screenshots.ts";
 
 type Person = Awaited<ReturnType<typeof newPerson>>;
 const people: Person[] = [];
@@ -52,6 +54,7 @@ test("a workspace is shared with a person and by a link, and access is removed o
   await page.keyboard.type("Kitchen team");
   await page.keyboard.press("Enter");
   const url = dialog.getByText("#share=");
+  await dialog.getByText("This link works on this computer only.").waitFor();
   const key = (await url.textContent())!.split("#share=")[1]!;
   await opened(people[2]!, key);
 
@@ -157,13 +160,29 @@ test("a share link gives a new person access, in an ordinary browser, too", asyn
   onTestFinished(() => browser.close());
   const stranger = await browser.newPage();
   await stranger.goto(`${app.server}/workspace/${id}#share=${key}`);
-  await stranger.getByText("Sign in to open “Harbour Bakery”, which ada shared with you").waitFor();
+  const invitation = stranger.getByText("Sign in to open “Harbour Bakery”, which ada shared with you");
+  await invitation.waitFor();
+  await stranger.reload();
+  await invitation.waitFor();
   const page = await browser.newPage({ viewport: { width: 1200, height: 760 } });
   await page.addInitScript((token) => localStorage.setItem("authToken", token), people[3]!.token);
   await page.goto(`${app.server}/workspace/${id}#share=${key}`);
   await page.getByRole("button", { name: "Share workspace" }).waitFor();
   expect(page.url()).toBe(`${app.server}/workspace/${id}`);
 });
+
+/** Signs out, and opens a received link through the search. */
+async function openAsGuest(link: string) {
+  const { page } = app;
+  await page.getByRole("button", { name: "Open profile menu" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByLabel("Username or email").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("button", { name: "Search", exact: true }).click();
+  await page.getByLabel("Link", { exact: true }).fill(link);
+  await takeSizeScreenshots(page, "guest-search");
+  await page.keyboard.press("Enter");
+}
 
 test("an invitation opened while signed out leads through the sign-up to the team, which the new person joins with a click", async () => {
   const { page } = app;
@@ -172,16 +191,13 @@ test("an invitation opened while signed out leads through the sign-up to the tea
   const { url: seats } = await account.createOrgCheckoutSession(orgId, 2);
   await fetch(seats, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
   const { inviteUrl } = await account.inviteToOrg(orgId, "lena@example.com", "member");
-  await page.getByRole("button", { name: "Open profile menu" }).click();
-  await page.getByRole("menuitem", { name: "Sign out" }).click();
-  await page.getByLabel("Username or email").waitFor();
-  await page.goto(`http://velmo-app.localhost${new URL(inviteUrl).pathname}`);
+  await openAsGuest(inviteUrl);
   await page
     .getByText("invites you to the team Harbour Bakery. To join, sign in or create an account with the address lena@example.com.")
     .waitFor();
   await page.getByRole("button", { name: "Sign up" }).click();
   await page.getByLabel("Username").fill("lena");
-  await page.getByLabel("Email").fill("lena@example.com");
+  expect(await page.getByLabel("Email").inputValue()).toBe("lena@example.com");
   await page.getByLabel("Password", { exact: true }).fill("a long password");
   await page.getByLabel("Confirm Password").fill("a long password");
   await page.getByRole("button", { name: "Create account" }).click();
@@ -205,4 +221,34 @@ test("a pasted link opens its workspace", async () => {
   await page.getByRole("option", { name: "Open this link" }).waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Share workspace" }).waitFor();
+});
+
+test("a copy of a chat is shared by a link, which people without an account read in the application", async () => {
+  const { page } = app;
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const settings = join(app.home, "config/Velmo Test/Local Server Data/settings.json");
+  writeFileSync(settings, JSON.stringify({ publicUrl: "https://velmo.example" }));
+  const plan = people[0]!.account.newBrimlo();
+  const chat = await plan.newChat("The plan for spring", null);
+  await signIn(app, people[0]!.token);
+  await goTo(page, `/workspace/${(await plan.getMetadata()).id}?chat=${chat}`);
+  await button("Share workspace").click();
+  await page.getByText("people see nothing here yet, because this workspace has no app").waitFor();
+  await takeSizeScreenshots(page, "no-app");
+  await button("Choose “Workspace”").click();
+  await page.getByText("people see nothing here yet").waitFor({ state: "detached" });
+  await page.keyboard.press("Escape");
+
+  await button("Share a copy").click();
+  await takeSizeScreenshots(page, "share-chat");
+  await button("Create link").click();
+  await page.getByText("It opens in the Velmo app. In a browser, it leads to the app’s download page.").waitFor();
+  await takeSizeScreenshots(page, "shared-chat");
+  await button("Turn off link").click();
+  await button("Create link").click();
+  const link = await page.getByLabel("Link", { exact: true }).inputValue();
+  expect(link).toMatch(/^https:\/\/velmo\.example\/share\/./);
+  await button("Done").click();
+  await openAsGuest(link);
+  await page.getByRole("article").getByRole("listitem").getByText("The plan for spring").waitFor();
 });

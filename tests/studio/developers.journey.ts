@@ -1,7 +1,6 @@
 import { spawn } from "node:child_process";
 import { mkdtempSync } from "node:fs";
 import { join } from "node:path";
-import Database from "libsql";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { launchForAda } from "../accounts.ts";
@@ -55,16 +54,14 @@ test("a shared chat is readable without an account, and stays visible offline", 
   const chat = await workspace.newChat("What does  tea\ncost?", "velmo/pro");
   await until(async () => expect((await workspace.listChats()).some(({ activeAgent }) => activeAgent)).toBe(false));
   await workspace.setChatTitle(chat, "The price of tea");
-  const database = new Database(join(app.home, "config/Velmo Test/Local Server Data/server.db"));
-  database.prepare("insert into shared_chats select 'tea', workspace_id, id, ?, title from chats").run(Date.now() + 1_000);
-  database.close();
+  const { token } = await workspace.shareChat(chat);
 
   const line = await slowConnection(page);
   await page.evaluate(() => (globalThis as never as { velmoDesktop: { auth: { clear(): unknown } } }).velmoDesktop.auth.clear());
   const robots = () =>
     page.locator('meta[name="robots"]').evaluateAll((found) => found.map((item) => item.getAttribute("content")));
   const before = await robots();
-  await page.goto(`${HOME}share/tea`);
+  await page.goto(`${HOME}share/${token}`);
   await page.getByRole("heading", { name: "The price of tea" }).waitFor();
   expect(await robots()).toEqual(["noindex, nofollow"]);
   const messages = page.getByRole("article").getByRole("listitem");

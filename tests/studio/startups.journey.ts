@@ -123,10 +123,17 @@ test("an application names missing answers, survives a reload and a lost connect
       await page.getByRole("option", { name: name === "stage" ? "Pre-seed" : "2–5" }).click();
     } else if (name !== "acceptedTerms") await control.fill(String(answer));
   }
+  // A new window has no session storage.
+  await page.evaluate(() => sessionStorage.clear());
   await page.reload();
   await until(async () => expect(await page.locator("#apply-problem").inputValue()).toBe(KETTLE.problem));
   expect(await page.locator("#apply-stage").textContent()).toBe("Pre-seed");
   await page.locator("#apply-acceptedTerms").check();
+  const more = page.locator("#apply-additionalInfo");
+  await more.fill("a".repeat(2_001));
+  await button("Submit application").click();
+  await page.getByText("At most 2000 characters").waitFor();
+  await more.fill("");
   const letGo = line.hold("submitStartupRegistration");
   await button("Submit application").click();
   await until(async () => expect((await admin.listStartupRegistrations()).pendingCount).toBe(1));
@@ -261,4 +268,15 @@ test("an accepted founder's API key is shown once, works in the sample, and is r
   letGo();
   await page.getByText("A new key was made, but the connection dropped before it could be shown.").waitFor();
   expect(await run("sh", "-c", curl)).toContain("Invalid API key.");
+});
+
+test("the API guide's links into the studio open in the studio's window, where the founder is signed in", async () => {
+  await become(meera.token, "/startups/dashboard");
+  const opened = app.browser.contexts()[0]!.waitForEvent("page");
+  await page.getByRole("link", { name: "Read the API docs" }).click();
+  const guide = await opened;
+  await guide.getByRole("link", { name: "API tab" }).first().click();
+  await until(async () => expect(await path()).toBe("/startups/dashboard?tab=api"));
+  await button("Regenerate").waitFor();
+  expect(new URL(guide.url()).pathname).toBe("/startups/api-docs");
 });

@@ -54,7 +54,7 @@ const RESET_WORDS: CodeFormWords = {
   code: "Reset code",
   submit: "Reset password",
   resend: "Resend code",
-  wrong: "Invalid or expired code, or username does not match that email.",
+  wrong: "Invalid or expired code.",
   failure: "Password reset failed",
 };
 
@@ -151,7 +151,7 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
 
   // Runs only when the mode changes, so that it doesn't overwrite typed text.
   useEffect(() => {
-    if ((mode === "verify" || mode === "forgot") && pendingEmail) change({ email: pendingEmail });
+    if (mode !== "login" && mode !== "reset" && pendingEmail) change({ email: pendingEmail });
     if (mode !== "forgot") setCodeSent(false);
   }, [mode, pendingEmail]);
 
@@ -257,7 +257,6 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
         <ResetPasswordWithCodeForm
           words={RESET_WORDS}
           repeatLabel="Confirm password"
-          asksUsername
           email={address}
           stub={stub}
           task={task}
@@ -270,8 +269,7 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
           }
         >
           <p className="text-ink-soft">
-            Enter the 6-digit code we sent{to(address)}, your username, and a new password. You can also open the reset link in
-            the email.
+            Enter the 6-digit code we sent{to(address)}, and a new password. You can also open the reset link in the email.
           </p>
         </ResetPasswordWithCodeForm>
       );

@@ -4,7 +4,7 @@ import type { AuthMode } from "../foundation/search-params.ts";
 type State = {
   open: boolean;
   mode: AuthMode;
-  /** E-mail address that received a code. */
+  /** E-mail address that received a code or an invitation. */
   pendingEmail: string;
   /** Token from an e-mailed link. */
   authToken: string;

@@ -222,11 +222,10 @@ export function RequestCodeForm({
   );
 }
 
-/** Sets a new password with a code from an e-mail. The username is entered, or the server finds it by the e-mail address. */
+/** Sets a new password with a code from an e-mail. The server finds the username by the e-mail address. */
 export function ResetPasswordWithCodeForm({
   words,
   repeatLabel,
-  asksUsername = false,
   email,
   stub,
   task,
@@ -234,21 +233,15 @@ export function ResetPasswordWithCodeForm({
   onSuccess,
   children,
   backButton,
-}: CodeFormProps & { repeatLabel: string; asksUsername?: boolean; backButton?: ReactNode }) {
+}: CodeFormProps & { repeatLabel: string; backButton?: ReactNode }) {
   const [finishReset, apiKeyStep] = useApiKeyStep(stub, onSuccess);
-  const [username, setUsername] = useState("");
   const [code, setCode] = useState("");
   const [{ password, repeat }, setPasswords] = useState({ password: "", repeat: "" });
-  const ready =
-    email !== "" &&
-    (!asksUsername || username.trim() !== "") &&
-    isWholeCode(code) &&
-    newPasswordReady(password, repeat) &&
-    !task.busy;
+  const ready = email !== "" && isWholeCode(code) && newPasswordReady(password, repeat) && !task.busy;
   const submit = () =>
     task.run(words.failure, async () => {
       task.setInfo("");
-      const name = asksUsername ? username.trim() : await stub.resolvePasswordLoginId(email);
+      const name = await stub.resolvePasswordLoginId(email);
       const token = name && (await stub.resetPasswordWithOtp(email, code, name, await prehashPassword(name, password)));
       if (!token) return words.wrong;
       await finishReset(token);
@@ -257,8 +250,7 @@ export function ResetPasswordWithCodeForm({
   return (
     <Form ready={ready} onSubmit={submit}>
       {children}
-      {asksUsername && <UsernameField value={username} onChange={(event) => setUsername(event.currentTarget.value)} />}
-      <CodeField label={words.code} code={code} onChange={setCode} autoFocus={!asksUsername} />
+      <CodeField label={words.code} code={code} onChange={setCode} autoFocus />
       <NewPasswordFields
         labels={["New password", repeatLabel]}
         password={password}

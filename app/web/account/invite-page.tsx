@@ -68,7 +68,7 @@ function SignedOut({ token }: { token: string }) {
       <Button variant="quiet" asChild>
         <Link to="/">Back home</Link>
       </Button>
-      <Button onClick={() => openAuth("signup")}>Sign up</Button>
+      <Button onClick={() => openAuth("signup", { email: value?.email })}>Sign up</Button>
     </Invite>
   );
 }

@@ -25,10 +25,9 @@ export function SitesPanel({ admin, settings, reload }: Admin) {
         <h2 className="font-semibold text-ink">Public sites</h2>
         <p>
           This deployment does not publish sites. Publishing needs a domain to serve them from, set with the{" "}
-          <Code>SITES_BASE_DOMAIN</Code> environment variable, and that domain must be separate from this Tessaron’s own —
+          <Code>SITES_BASE_DOMAIN</Code> environment variable, and that domain must be separate from this deployment’s own —
           published sites serve author-written JavaScript, which on a shared origin could read a signed-in user’s session token.
         </p>
-        <p>See docs/sites.md before enabling it.</p>
       </section>
     );
   return (

@@ -6,6 +6,7 @@ import {
   Ellipsis,
   EmptyState,
   IconButton,
+  Link,
   LongList,
   Menu,
   MenuItem,
@@ -49,6 +50,7 @@ type Props = {
   onRetry: () => void;
   onSelect: (id: number) => void;
   onRename: (id: number, title: string) => void;
+  onShare: (chat: ChatMetadata) => void;
   onDelete: (chat: ChatMetadata) => void;
 };
 
@@ -133,7 +135,7 @@ export function ChatList({ chats, failed, onRetry, ...row }: Props) {
 }
 
 type RowProps = Omit<Props, "chats" | "failed" | "onRetry"> & { chat: ChatMetadata; time: string };
-function ChatRow({ chat, time, showUsage, onSelect, onRename, onDelete }: RowProps) {
+function ChatRow({ chat, time, showUsage, onSelect, onRename, onShare, onDelete }: RowProps) {
   const [editing, setEditing] = useState(false);
   const title = chat.title || "Chat";
   const agent = chat.agentName ?? chat.spawnerName;
@@ -185,6 +187,9 @@ function ChatRow({ chat, time, showUsage, onSelect, onRename, onDelete }: RowPro
       >
         <MenuItem icon={<Pencil />} onSelect={() => setEditing(true)}>
           Rename
+        </MenuItem>
+        <MenuItem icon={<Link />} onSelect={() => onShare(chat)}>
+          Share a copy
         </MenuItem>
         <MenuItem icon={<Trash2 />} danger onSelect={() => onDelete(chat)}>
           Delete

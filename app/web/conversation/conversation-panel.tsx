@@ -18,6 +18,7 @@ import {
   ChevronDown,
   EmptyState,
   IconButton,
+  Link,
   MessageCircle,
   MessageCirclePlus,
   Pencil,
@@ -38,6 +39,7 @@ import { type ConsoleLogs, formatConsoleLogs, severityOf } from "./console-logs.
 import { notifyDiscarded } from "./discarded-edits.ts";
 import { appsMadeSince } from "./proposed-changes.ts";
 import { messageText } from "./queued-message.ts";
+import { ShareChatDialog } from "./share-chat.tsx";
 import { nextPrompts } from "./timeline.ts";
 import { runProgressText } from "./tool-call-labels.ts";
 import { useSeconds } from "./tool-call-rows.tsx";
@@ -184,6 +186,7 @@ export function ConversationPanel(props: Props) {
 
   const changes = useChanges({ overseer, chatId, chat, messages, findProblem: props.findProblem });
   const [deleting, setDeleting] = useState<ChatMetadata | null>(null);
+  const [sharing, setSharing] = useState<ChatMetadata | null>(null);
   const [undoing, setUndoing] = useState<number | null>(null);
   /** Titles of the apps that regenerating the answer would delete; null closes the dialog. */
   const [regenerating, setRegenerating] = useState<string | null>(null);
@@ -356,6 +359,7 @@ export function ConversationPanel(props: Props) {
             onRetry={() => void store.loadList()}
             onSelect={(id) => onNavigate(id)}
             onRename={(id, title) => void store.rename(id, title)}
+            onShare={setSharing}
             onDelete={setDeleting}
           />
         </div>
@@ -368,6 +372,7 @@ export function ConversationPanel(props: Props) {
               controls={{
                 begin: () => onNavigate("new"),
                 rename: (title) => void store.rename(chatId, title),
+                share: () => setSharing(metadata),
                 remove: () => setDeleting(metadata),
               }}
             />
@@ -431,6 +436,9 @@ export function ConversationPanel(props: Props) {
         }}
         onClose={() => setDeleting(null)}
       />
+      {sharing && (
+        <ShareChatDialog overseer={overseer} workspaceId={workspaceId} chat={sharing} onClose={() => setSharing(null)} />
+      )}
       <UndoAccepted
         workspaceId={workspaceId}
         overseer={overseer}
@@ -507,7 +515,7 @@ type HeadProps = {
   title?: string;
   onBack: () => void;
   /** Buttons for an existing chat. Undefined for a new one. */
-  controls?: { begin: () => void; rename: (title: string) => void; remove: () => void };
+  controls?: { begin: () => void; rename: (title: string) => void; share: () => void; remove: () => void };
 };
 function ChatHead({ title: given, onBack, controls }: HeadProps) {
   const [editing, setEditing] = useState(false);
@@ -537,6 +545,9 @@ function ChatHead({ title: given, onBack, controls }: HeadProps) {
           <span className="flex-1" />
           <IconButton label="Rename chat" size="small" className={onHover} onClick={() => setEditing(true)}>
             <Pencil />
+          </IconButton>
+          <IconButton label="Share a copy" size="small" className={onHover} onClick={controls.share}>
+            <Link />
           </IconButton>
           <IconButton label="Delete chat" size="small" className={onHover} onClick={controls.remove}>
             <Trash2 />

@@ -6,6 +6,7 @@ import { isAgentSurfacePath, isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { lazyComponent } from "../foundation/lazy-component.tsx";
 import { savePendingHomePrompt } from "../foundation/pending-prompt.ts";
+import { waitsForSignIn } from "../foundation/route-access.ts";
 import type { AuthMode } from "../foundation/search-params.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { StudioSidebar } from "../studio/studio-shell.tsx";
@@ -32,6 +33,10 @@ export function useSignInLink({ auth, token, u, prompt }: SignInLink) {
   const openAuth = useMaybeAuthModal()?.openAuth;
   const signedIn = useMaybeAuthenticatedApi() !== null;
   const { history } = useRouter();
+  // After a reload, the requested page still waits for the sign-in.
+  useEffect(() => {
+    if (waitsForSignIn()) openAuth?.("login");
+  }, [openAuth]);
   useEffect(() => {
     if (!auth || !(openAuth || signedIn)) return;
     if (signedIn) {

@@ -15,6 +15,8 @@ export function PasswordSection() {
   const { authenticatedApi, currentUser } = useAuthenticatedApi();
   const { value: signsInWithIt } = useQuery(hasPassword, authenticatedApi);
   const [typed, setTyped] = useState(NONE);
+  /** Problem with the new password. Errors of the request, such as for a wrong current password, are in `error`. */
+  const [problem, setProblem] = useState("");
   const { busy, error, setError, run } = useFormSubmit();
   const username = currentUser?.username;
   if (!signsInWithIt || !username) return null;
@@ -24,8 +26,8 @@ export function PasswordSection() {
     event.preventDefault();
     const { current, next, repeat } = typed;
     if (!username || !isFilled || busy) return;
-    if (next.length < 8) return setError("Password must be at least 8 characters");
-    if (next !== repeat) return setError("Passwords do not match");
+    if (next.length < 8) return setProblem("Password must be at least 8 characters");
+    if (next !== repeat) return setProblem("Passwords do not match");
     void run("Failed to change password", async () => {
       await changePassword(authenticatedApi, username, current, next);
       setTyped(NONE);
@@ -38,6 +40,7 @@ export function PasswordSection() {
     onChange(text: string) {
       setTyped((now) => ({ ...now, [name]: text }));
       setError("");
+      setProblem("");
     },
   });
   return (
@@ -50,6 +53,7 @@ export function PasswordSection() {
           label="Current password"
           placeholder="Enter current password"
           autoComplete="current-password"
+          error={error}
         />
         <SettingsPasswordField
           {...field("next")}
@@ -63,7 +67,7 @@ export function PasswordSection() {
           label="Confirm new password"
           placeholder="Confirm new password"
           autoComplete="new-password"
-          error={error}
+          error={problem}
         />
         <SettingsRow label="">
           <Button type="submit" variant={isFilled ? "primary" : "secondary"} busy={busy} disabled={!isFilled}>

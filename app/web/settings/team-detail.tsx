@@ -3,6 +3,7 @@ import type { OrgDetail, OrgRenewal, OrgRole } from "../../../server-api/index.t
 import { dateOf } from "../billing/renewal.ts";
 import { copyToClipboard } from "../foundation/clipboard.ts";
 import { askToConfirm } from "../foundation/dialogs.tsx";
+import { whereLinkOpens } from "../foundation/links-for-others.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast, Building2, Button, ConfirmDialog, IconButton, Link, Notice, Select, TextInput, X } from "../ui/index.ts";
 import { SettingsRow } from "./panel.tsx";
@@ -23,7 +24,28 @@ export function TeamDetail({ team, requests, reload }: Props) {
   const { orgId, name, seatLimit, takenSeats: used, myRole, members, invites } = team;
   const decides = myRole !== "member";
   const invited = used - members.length;
-  const open = Math.min(seatLimit, team.renewal?.next?.seats ?? seatLimit) - used;
+  const next = team.renewal?.next;
+  const open = Math.min(seatLimit, next?.seats ?? seatLimit) - used;
+  const [lastLink, setLastLink] = useState<string | null>(null);
+  /** Creates an invitation, or a new link for a pending one. Returns whether that succeeded. */
+  const invite = (email: string, role: OrgRole) =>
+    requests.run("invite", "Invite failed", async () => {
+      const { inviteUrl } = await api.inviteToOrg(orgId, email, role);
+      setLastLink(inviteUrl);
+      const isPending = invites.some((known) => known.email === email.toLowerCase());
+      const description = [
+        `Copy the link and send it to ${email}.`,
+        isPending && "The earlier link no longer works.",
+        whereLinkOpens(inviteUrl),
+      ];
+      addToast({
+        title: isPending ? "New invite link" : "Invite created",
+        description: description.filter(Boolean).join(" "),
+        variant: "success",
+        // Each invitation has its own link, so each toast offers to copy one.
+        action: { label: "Copy link", onClick: () => void copyInvite(inviteUrl) },
+      });
+    });
   const takeAway = (failed: string, work: () => Promise<unknown>) => async () => {
     if (await requests.run("remove", failed, work)) await reload();
   };
@@ -39,12 +61,13 @@ export function TeamDetail({ team, requests, reload }: Props) {
           <p className="text-small text-ink-soft">
             {used} of {count(seatLimit, "seat")} used
             {invited > 0 && ` (${count(members.length, "member")}, ${count(invited, "pending invite")})`} ·{" "}
-            {open > 0 ? `${open} open` : "no open seats"}.
+            {open > 0 ? `${open} open` : "no open seats"}
+            {next && next.seats < seatLimit && `, because the team has ${count(next.seats, "seat")} from ${dateOf(next.from)}`}.
           </p>
         </div>
       </div>
       {team.canManageBilling && <Seats team={team} requests={requests} reload={reload} />}
-      {decides && <Invite team={team} open={open} requests={requests} reload={reload} />}
+      {decides && <Invite team={team} open={open} busy={requests.busy} invite={invite} lastLink={lastLink} reload={reload} />}
       <People title="Members">
         {members.map(({ username, role }) => (
           <Person key={username} name={username} role={role}>
@@ -68,16 +91,31 @@ export function TeamDetail({ team, requests, reload }: Props) {
           {invites.map(({ email, role, tokenHash }) => (
             <Person key={tokenHash} name={email} role={role}>
               {decides && (
-                <IconButton
-                  label="Revoke"
-                  aria-label={`Revoke the invite of ${email}`}
-                  size="small"
-                  className="-mr-1.5"
-                  danger
-                  onClick={takeAway("Revoke failed", async () => await api.revokeOrgInvite(orgId, tokenHash))}
-                >
-                  <X />
-                </IconButton>
+                <>
+                  <Button
+                    variant="quiet"
+                    size="small"
+                    title="Makes a new link to send. The earlier link stops working."
+                    aria-label={`New link for ${email}`}
+                    disabled={requests.busy !== null}
+                    onClick={async () => {
+                      if (await invite(email, role)) await reload();
+                    }}
+                  >
+                    <Link />
+                    New link
+                  </Button>
+                  <IconButton
+                    label="Revoke"
+                    aria-label={`Revoke the invite of ${email}`}
+                    size="small"
+                    className="-mr-1.5"
+                    danger
+                    onClick={takeAway("Revoke failed", async () => await api.revokeOrgInvite(orgId, tokenHash))}
+                  >
+                    <X />
+                  </IconButton>
+                </>
               )}
             </Person>
           ))}
@@ -214,36 +252,28 @@ function noSeats({ plan, seatLimit, renewal, myRole }: OrgDetail): string {
   return `A free team has ${has}. Buy Team seats above to invite people: every member and pending invite takes a seat.`;
 }
 
-function Invite({ team, open, requests: { busy, run }, reload }: Props & { open: number }) {
-  const { authenticatedApi: api } = useAuthenticatedApi();
+async function copyInvite(link: string) {
+  const done = await copyToClipboard(link);
+  addToast(done ? { title: "Invite link copied", variant: "success" } : { title: "Failed to copy", variant: "error" });
+}
+
+type InviteProps = Pick<Props, "team" | "reload"> & {
+  open: number;
+  busy: string | null;
+  invite: (email: string, role: OrgRole) => Promise<boolean>;
+  lastLink: string | null;
+};
+function Invite({ team, open, busy, invite, lastLink, reload }: InviteProps) {
   const [email, setEmail] = useState("");
   const [role, setRole] = useState<OrgRole>("member");
-  const [lastLink, setLastLink] = useState<string | null>(null);
   const isFull = open <= 0;
   // Without a free seat, the form remains usable for making members admins.
   const isClosed = isFull && team.members.length === 1;
-  async function invite(event: SyntheticEvent) {
+  async function submit(event: SyntheticEvent) {
     event.preventDefault();
-    if (busy || isClosed || !email.trim()) return;
-    const address = email.trim();
-    const done = await run("invite", "Invite failed", async () => {
-      const { inviteUrl } = await api.inviteToOrg(team.orgId, address, role);
-      setLastLink(inviteUrl);
-      addToast({
-        title: "Invite created",
-        description: `Copy its link and send it to ${address}.`,
-        variant: "success",
-        // Each invitation has its own link, so each toast offers to copy one.
-        action: { label: "Copy link", onClick: () => void copy(inviteUrl) },
-      });
-    });
-    if (!done) return;
+    if (busy || isClosed || !email.trim() || !(await invite(email.trim(), role))) return;
     setEmail("");
     await reload();
-  }
-  async function copy(link: string) {
-    const done = await copyToClipboard(link);
-    addToast(done ? { title: "Invite link copied", variant: "success" } : { title: "Failed to copy", variant: "error" });
   }
   return (
     <SettingsRow className="items-start" label={<h4 className="pt-1.5 font-medium">Invite by email</h4>}>
@@ -254,7 +284,7 @@ function Invite({ team, open, requests: { busy, run }, reload }: Props & { open:
             {!isClosed && " To make a member an admin, invite them as one."}
           </Notice>
         )}
-        <form onSubmit={invite} className="flex flex-wrap gap-2">
+        <form onSubmit={submit} className="flex flex-wrap gap-2">
           <TextInput
             type="email"
             aria-label="Email to invite"
@@ -289,7 +319,7 @@ function Invite({ team, open, requests: { busy, run }, reload }: Props & { open:
             variant="quiet"
             size="small"
             className="-ml-2.5 justify-self-start text-link"
-            onClick={() => void copy(lastLink)}
+            onClick={() => void copyInvite(lastLink)}
           >
             <Link />
             Copy last invite link

@@ -7,7 +7,7 @@ import { addToast, Button, TextInput, UserPlus, Users } from "../ui/index.ts";
 import { roleLabel } from "./access-roles.ts";
 import { ReadyBanner } from "./ready-banner.tsx";
 import { ShareRolePicker } from "./role-controls.tsx";
-import { copyOrShowError, workspaceUrl } from "./share-lists.ts";
+import { copyOrShowError, useWorkspaceUrl } from "./share-lists.ts";
 
 /** Tells password managers not to fill in the person's own name. */
 const NOT_A_LOGIN = {
@@ -75,7 +75,7 @@ export function InviteRow({
       setInviting(false);
     }
   }
-  const url = workspaceUrl(workspaceId);
+  const url = useWorkspaceUrl(workspaceId);
   return (
     <>
       <form

@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, useState } from "react";
 import type { ShareLink } from "../../../server-api/index.ts";
 import { shortRelativeTime } from "../../common/amounts.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
+import { whereLinkOpens } from "../foundation/links-for-others.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useTemporaryState } from "../foundation/use-temporary-state.ts";
 import { addToast, Button, Check, Copy, focusIfLost, IconButton, Link, Pencil, TextInput, Trash2, X } from "../ui/index.ts";
@@ -31,10 +32,11 @@ export function LinkList({ links, overseer, findUrl, touched, highlight, refresh
     if (copying) return;
     setCopying(linkId);
     try {
-      if (!(await copyOrShowError(await findUrl(linkId), "Could not copy share link."))) return;
+      const url = await findUrl(linkId);
+      if (!(await copyOrShowError(url, "Could not copy share link."))) return;
       setCopied(linkId);
       highlight(linkId);
-      addToast({ title: "Link copied to clipboard.", variant: "success" });
+      addToast({ title: "Link copied to clipboard.", description: whereLinkOpens(url), variant: "success" });
     } catch (error) {
       addToast({ title: errorMessageOr(error, "Failed to copy share link."), variant: "error" });
     } finally {

@@ -1,3 +1,4 @@
+import { whereLinkOpens } from "../foundation/links-for-others.ts";
 import { Button, CircleCheck, Copy, IconButton, X } from "../ui/index.ts";
 
 /** Shows a URL that is ready to be shared, with a button to copy it. */
@@ -29,6 +30,7 @@ export function ReadyBanner({
           <span className="truncate text-small text-ink-soft">{hint}</span>
         </div>
         <div className="select-text truncate font-mono text-small text-ink-soft">{url}</div>
+        <div className="text-small text-ink-soft">{whereLinkOpens(url)}</div>
       </div>
       <Button onClick={onCopy}>
         <Copy />

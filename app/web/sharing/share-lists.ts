@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef } from "react";
 import type { Collaborator, ShareLink } from "../../../server-api/index.ts";
 import { copyToClipboard } from "../foundation/clipboard.ts";
-import { getSiteOrigin } from "../foundation/downloads.ts";
+import { useLinkOrigin } from "../foundation/links-for-others.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { useTemporaryState } from "../foundation/use-temporary-state.ts";
@@ -31,21 +31,22 @@ export function useShareLists(overseer: WorkspaceStub, workspaceId: string) {
   return { lists: value, failed: failed && value === undefined, reload, refresh, touched, highlight };
 }
 
-export const workspaceUrl = (workspaceId: string) => `${getSiteOrigin()}/workspace/${workspaceId}`;
+export const useWorkspaceUrl = (workspaceId: string) => `${useLinkOrigin()}/workspace/${workspaceId}`;
 
 /**
  * URLs of share links. A URL contains a key that is known only after creating or copying the link, so it is cached while the dialog is
  * open.
  */
 export function useShareUrls(overseer: WorkspaceStub, workspaceId: string) {
+  const base = useWorkspaceUrl(workspaceId);
   const urls = useRef(new Map<string, string>());
   const remember = useCallback(
     (linkId: string, key: string) => {
-      const url = `${workspaceUrl(workspaceId)}#share=${key}`;
+      const url = `${base}#share=${key}`;
       urls.current.set(linkId, url);
       return url;
     },
-    [workspaceId],
+    [base],
   );
   const find = useCallback(
     async (linkId: string) => urls.current.get(linkId) ?? remember(linkId, (await overseer.newShareLinkKey(linkId)).key),

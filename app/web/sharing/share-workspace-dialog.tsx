@@ -113,7 +113,15 @@ function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: P
           onCreated={show}
         />
       </div>
-      {(roles.inviteRole === "use" || (link !== "closed" && roles.linkRole === "use")) && <OpenApps overseer={overseer} />}
+      {(roles.inviteRole === "use" || (link !== "closed" && roles.linkRole === "use")) && (
+        <OpenApps
+          overseer={overseer}
+          onShareWorkspace={() => {
+            roles.setInviteRole("build");
+            roles.setLinkRole("build");
+          }}
+        />
+      )}
       <RecipientVerification
         overseer={overseer}
         workspaceId={metadata.id}
@@ -161,9 +169,17 @@ function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: P
 }
 
 /** Lists the apps that people with the role "App only" can open: all apps of the workspace, also those that weren't meant to be shared. */
-function OpenApps({ overseer }: Pick<Props, "overseer">) {
+function OpenApps({ overseer, onShareWorkspace }: Pick<Props, "overseer"> & { onShareWorkspace: () => void }) {
   const apps = useApps(overseer)?.filter(({ chatId, output }) => chatId === undefined && output?.id !== "site");
-  if (!apps?.length) return null;
+  if (!apps) return null;
+  if (!apps.length) {
+    return (
+      <Notice tone="warn" action={<Button onClick={onShareWorkspace}>Choose “{roleLabel("build")}”</Button>}>
+        With “{roleLabel("use")}” access, people see nothing here yet, because this workspace has no app. With “
+        {roleLabel("build")}” access, they can read and write in its chats.
+      </Notice>
+    );
+  }
   return (
     <p className="text-small text-ink-soft">
       With “{roleLabel("use")}” access, people see {formatList(apps.map(({ title }) => `“${title}”`))}, and can enter things

@@ -4,7 +4,7 @@ import type { StartupApplication, StartupRegistration } from "../../../server-ap
 import type { StartupProblems } from "../../common/startup-registration.ts";
 import { authErrorMessage } from "../account/sign-in.ts";
 import { isConnectionError } from "../foundation/errors.ts";
-import { tabStore } from "../foundation/storage.ts";
+import { localStore } from "../foundation/storage.ts";
 
 type Field = keyof StartupApplication;
 export type ApplicationFormValues = { [Name in Exclude<Field, "acceptedTerms">]-?: string } & { acceptedTerms: boolean };
@@ -131,17 +131,17 @@ export function discardShownChanges({ typed, newest, shown }: ApplyDraft): Apply
   return { typed: shown === newest ? older : typed, newest, shown: newest };
 }
 
-const DRAFT = "velmo.startupApplyDraft";
-/** Session storage outlives a sign-out: ignore another account's draft. */
+/** Each account on this computer has its own draft. */
+const draftKey = (account: string) => `velmo.startupApplyDraft:${account}`;
 export function readApplyDraft(account: string): ApplyDraft | null {
-  const kept = tabStore.read(DRAFT) as { [Name in keyof ApplyDraft | "account"]?: unknown } | null;
-  if (kept?.account !== account || !kept.typed) return null;
+  const kept = localStore.read(draftKey(account)) as { [Name in keyof ApplyDraft]?: unknown } | null;
+  if (!kept?.typed) return null;
   const typed = Object.entries(kept.typed).map(([version, values]) => [version, pick(values)]);
   return { typed: Object.fromEntries(typed), newest: Number(kept.newest) || 0, shown: Number(kept.shown) || 0 };
 }
 export function writeApplyDraft(account: string, draft: ApplyDraft | null): void {
-  if (draft) tabStore.set(DRAFT, JSON.stringify({ account, ...draft }));
-  else tabStore.remove(DRAFT);
+  if (draft) localStore.set(draftKey(account), JSON.stringify(draft));
+  else localStore.remove(draftKey(account));
 }
 
 /** A message for the founder about why the application was rejected by the server. */

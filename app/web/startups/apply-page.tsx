@@ -2,7 +2,6 @@ import { Link, useNavigate } from "@tanstack/react-router";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { StartupApplication, StartupRegistration } from "../../../server-api/index.ts";
 import {
-  STARTUP_LONG_FIELD_MAX_LENGTH,
   STARTUP_SHORT_FIELD_MAX_LENGTH,
   type StartupProblems,
   validateStartupRegistration,
@@ -404,16 +403,7 @@ function Answer({ name, values, change, problems, shows }: Shared & { name: Key 
         : "col-span-6 @min-[560px]:col-span-3";
   let control: ReactNode;
   if (options) control = <Select value={value || null} options={options} onChange={set} placeholder={input?.placeholder} />;
-  else if (lines)
-    control = (
-      <TextArea
-        grows
-        rows={3}
-        maxLength={STARTUP_LONG_FIELD_MAX_LENGTH}
-        value={value}
-        onChange={(event) => set(event.target.value)}
-      />
-    );
+  else if (lines) control = <TextArea grows rows={3} value={value} onChange={(event) => set(event.target.value)} />;
   else control = <TextInput {...input} maxLength={most} value={value} onChange={(event) => set(event.target.value)} />;
   return (
     <div className={width}>

@@ -1,6 +1,5 @@
 import { useState } from "react";
 import type { StartupRegistration } from "../../../server-api/index.ts";
-import { STARTUP_REJECTION_REASON_MAX_LENGTH } from "../../common/startup-registration.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { Button, Dialog, Field, Notice, TextArea } from "../ui/index.ts";
@@ -82,7 +81,6 @@ export function RegistrationDecisionDialog({
           <TextArea
             aria-label="Rejection reason"
             rows={3}
-            maxLength={STARTUP_REJECTION_REASON_MAX_LENGTH}
             value={reason}
             disabled={busy}
             onChange={(event) => {

@@ -16,12 +16,12 @@ import { supportMail } from "./support-draft.ts";
 
 test("a draft is restored for its author, but not for the next account that signs in", () => {
   const kept = new Map<string, string>();
-  const sessionStorage = {
+  const localStorage = {
     getItem: (key: string) => kept.get(key) ?? null,
     setItem: (key: string, value: string) => void kept.set(key, value),
     removeItem: (key: string) => void kept.delete(key),
   };
-  vi.stubGlobal("window", { sessionStorage });
+  vi.stubGlobal("window", { localStorage });
   const values = { ...EMPTY_APPLICATION_FORM, problem: "Nobody leaves their desk", acceptedTerms: true };
   const draft = { typed: { 0: values, 5: EMPTY_APPLICATION_FORM }, newest: 5, shown: 0 };
   writeApplyDraft("meera", draft);

@@ -20,6 +20,7 @@ import { SidebarWorkspacesProvider } from "./workspaces.tsx";
 
 export const StudioSidebar = lazyComponent(() => import("./sidebar/sidebar.tsx").then((module) => module.StudioSidebar));
 const WhatsNewDialog = lazyComponent(() => import("./sidebar/whats-new.tsx").then((module) => module.WhatsNewDialog));
+const OpenLinkDialog = lazyComponent(() => import("./palette/open-link-dialog.tsx").then((module) => module.OpenLinkDialog));
 const SidePanel = lazyComponent(() => import("./workbench/workbench-panel.tsx").then((module) => module.SidePanel));
 
 /** Shell around every page of the desktop studio, with or without a signed-in person. */
@@ -92,6 +93,7 @@ function StudioShell({ children }: { children: ReactNode }) {
       {panelOpen && <SidePanel over={room.panelOver} />}
       {/* Not lazy: the person starts typing right after the shortcut. */}
       {!guest && paletteOpen && <CommandPalette onClose={() => setPaletteOpen(false)} />}
+      {guest && paletteOpen && <OpenLinkDialog onClose={() => setPaletteOpen(false)} />}
       {whatsNewOpen && <WhatsNewDialog onClose={() => setWhatsNewOpen(false)} />}
       <StudioDialogHost />
     </div>
@@ -134,17 +136,16 @@ function SidebarHandle() {
   );
 }
 
-/** Keyboard shortcuts of all pages. Only for signed-in people. */
+/** Keyboard shortcuts of all pages, only for signed-in people. The search also opens by an event of its buttons. */
 function useShortcuts(guest: boolean, setPaletteOpen: (change: (open: boolean) => boolean) => void) {
   const { toggleSidebar } = useStudio();
   const togglePanel = useWorkbench().toggle;
   const latest = useRef({ toggleSidebar, togglePanel });
   latest.current = { toggleSidebar, togglePanel };
   useEffect(() => {
-    if (guest) return;
     const press = (event: KeyboardEvent) => {
       // Skip events that an editor has handled.
-      if (event.defaultPrevented || !(event.metaKey || event.ctrlKey) || event.altKey) return;
+      if (guest || event.defaultPrevented || !(event.metaKey || event.ctrlKey) || event.altKey) return;
       if (event.key.toLowerCase() === "k") setPaletteOpen((open) => !open);
       // With Shift, the backslash key produces another character, so compare `event.code`.
       else if (event.shiftKey && event.code === "Backslash") latest.current.togglePanel();

@@ -1,5 +1,6 @@
 import { type ReactElement, type ReactNode, type SyntheticEvent, useId, useState } from "react";
 import type { AiConfig, ModelProvider } from "../../../../server-api/index.ts";
+import { friendlyErrorMessage } from "../../foundation/errors.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { addToast, Button, Dialog, Disclosure, Field, OutsideLink, PasswordInput, Select, TextInput } from "../../ui/index.ts";
 import {
@@ -64,7 +65,8 @@ export function AddModelDialog({ config, onClose, onAdded }: Props) {
       void onAdded();
     } catch (error) {
       console.error("Failed to add model:", error);
-      addToast({ title: "Failed to add model", variant: "error" });
+      const description = friendlyErrorMessage(error, "Check the entries and try again.");
+      addToast({ title: "Failed to add model", description, variant: "error" });
     } finally {
       setBusy(false);
     }

@@ -17,11 +17,10 @@ import type { TemplateItem } from "../templates.ts";
 import { highlightMatches, matching, splitHighlightMatches, type TextRun } from "./fuzzy-match.ts";
 
 export type PaletteLists = { workspaces: BrimloSummary[]; templates: TemplateItem[]; formats: OutputFormat[] };
-/** Action for a pasted link. The link isn't used as a search query, because it may contain a secret key. */
-function linked({ page, id, query, hash }: SharedLink): Choice {
+/** The page that a pasted link leads to. */
+export function pageOfLink({ page, id, query, hash }: SharedLink): NavigateOptions {
   const params = page.endsWith("$token") ? { token: id } : { id };
-  const search = parseSearch(query);
-  return { name: "Open this link", icon: Link, to: { to: page, params, search, hash } as NavigateOptions };
+  return { to: page, params, search: parseSearch(query), hash } as NavigateOptions;
 }
 
 /** Tasks and projects stored on this computer. */
@@ -96,8 +95,9 @@ export function paletteGroups(
     return { name: group, items };
   }
   const link = parseSharedLink(query);
+  // The link isn't used as a search query, because it may contain a secret key.
   if (link) {
-    const choice = linked(link);
+    const choice: Choice = { name: "Open this link", icon: Link, to: pageOfLink(link) };
     return [{ name: "Actions", items: [{ ...choice, key: query, label: highlightMatches(choice.name, []) }] }];
   }
   const workspaceChoices = newest(workspaces, ({ lastActive }) => Number(lastActive)).map(

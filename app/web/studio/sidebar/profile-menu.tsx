@@ -41,8 +41,8 @@ const THEMES: { value: ThemeMode; icon: ReactNode; label: string }[] = [
 
 const PERSONAL = "";
 
-/** Avatar button with the account menu. */
-export function ProfileMenu() {
+/** Avatar button with the account menu. With `name`, the button also shows the person's name. */
+export function ProfileMenu({ name }: { name?: string }) {
   const { authenticatedApi, currentUser, isAdmin, logout } = useAuthenticatedApi();
   const picture = useAvatarUrl(authenticatedApi, currentUser?.id);
   const { themeMode, setThemeMode } = useTheme();
@@ -66,8 +66,14 @@ export function ProfileMenu() {
       side="top"
       className="min-w-55"
       trigger={
-        <button type="button" aria-label="Open profile menu" title="Open profile menu" className="flex-none rounded-full">
+        <button
+          type="button"
+          aria-label="Open profile menu"
+          title="Open profile menu"
+          className={`flex items-center gap-2.5 rounded-full text-left ${name === undefined ? "flex-none" : "min-w-0 flex-1"}`}
+        >
           <Avatar name={currentUser?.name || "U"} src={picture} />
+          {name && <span className="min-w-0 truncate">{name}</span>}
         </button>
       }
     >

@@ -37,7 +37,7 @@ export function StudioSidebar({ width, onShowWhatsNew }: { width: number; onShow
   const signIn = useSignIn();
   return (
     <nav id="sidebar" aria-label="Primary" className="flex h-full flex-none flex-col bg-sunken" style={{ width }}>
-      <SidebarTop signIn={signIn} />
+      <SidebarTop />
       <div className="studio-sidebar-list">
         <Destinations signIn={signIn} />
         <SidebarSection name="Projects">
@@ -61,7 +61,7 @@ function useSignIn(): SignIn {
   return guest ? () => openAuth?.("login") : null;
 }
 
-function SidebarTop({ signIn }: { signIn: SignIn }) {
+function SidebarTop() {
   const { toggleSidebar } = useStudio();
   const { history } = useRouter();
   const inset = useTrafficLightInset();
@@ -80,7 +80,7 @@ function SidebarTop({ signIn }: { signIn: SignIn }) {
         <ArrowRight />
       </IconButton>
       <span className="flex-1" />
-      <IconButton label={`Search (${keyLabel("Mod+K")})`} size="small" onClick={signIn ?? openCommandPalette}>
+      <IconButton label={`Search (${keyLabel("Mod+K")})`} size="small" onClick={openCommandPalette}>
         <Search />
       </IconButton>
     </div>
@@ -109,7 +109,7 @@ function Destinations({ signIn }: { signIn: SignIn }) {
         New task
       </SidebarLink>
       {first.filter(isComputers).map(row)}
-      <Row icon={<Search />} onClick={signIn ?? openCommandPalette}>
+      <Row icon={<Search />} onClick={openCommandPalette}>
         Search
       </Row>
       {first.filter((page) => !isComputers(page)).map(row)}
@@ -181,8 +181,7 @@ function SidebarFoot({ signIn, onShowWhatsNew }: { signIn: SignIn; onShowWhatsNe
         </Button>
       ) : (
         <>
-          <ProfileMenu />
-          <span className="ml-1.5 min-w-0 flex-1 truncate">{name}</span>
+          <ProfileMenu name={name} />
           <IconButton label="Computers" onClick={() => void navigate({ to: "/computers" })}>
             <Monitor />
           </IconButton>

@@ -2,8 +2,8 @@ import type { RpcStub } from "capnweb";
 import { useEffect, useState } from "react";
 import type { Brimlo, WorkspaceBlueprint } from "../../../../server-api/index.ts";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
-import { getSiteOrigin } from "../../foundation/downloads.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
+import { useLinkOrigin, whereLinkOpens } from "../../foundation/links-for-others.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import { defineQuery, useQuery } from "../../foundation/query-cache.ts";
 import { useTemporaryState } from "../../foundation/use-temporary-state.ts";
@@ -181,6 +181,7 @@ type RowProps = {
 function BlueprintRow({ blueprint, onEdit, onDelete, onUpdate, onRetry }: RowProps) {
   const { id, title, description, version, codeVersionDate, dirty } = blueprint;
   const [copied, setCopied] = useTemporaryState<boolean>(COPIED_MS);
+  const url = `${useLinkOrigin()}/blueprint/${id}`;
   const [running, setRunning] = useState<"update" | "retry" | null>(null);
   async function run(what: "update" | "retry") {
     setRunning(what);
@@ -219,7 +220,8 @@ function BlueprintRow({ blueprint, onEdit, onDelete, onUpdate, onRetry }: RowPro
         <Button
           size="small"
           variant="quiet"
-          onClick={async () => setCopied(await copyToClipboard(`${getSiteOrigin()}/blueprint/${id}`))}
+          title={whereLinkOpens(url)}
+          onClick={async () => setCopied(await copyToClipboard(url))}
         >
           {copied ? <Check /> : <Link />}
           {copied === null ? "Copy link" : copied ? "Copied" : "Copy failed"}

@@ -200,8 +200,8 @@ export type Fact = [name: string, value: string];
 export type Agreed =
   /** `starts`: scripts that the command runs, such as those in `package.json`. */
   | { kind: "commands"; commands: { text: string; starts?: string[] }[] }
-  /** Diffs of files. `name` may be missing if there is only one. */
-  | { kind: "changes"; files: { name?: string; patch: string }[] }
+  /** Diffs of files. `name` may be missing if there is only one. A truncated diff comes with the numbers of all changed lines. */
+  | { kind: "changes"; files: { name?: string; patch: string; additions?: number; deletions?: number }[] }
   | { kind: "facts"; facts: Fact[] }
   /** Text for people, such as an email. */
   | { kind: "words"; text: string }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { compareLines, lineDiff } from "./line-diff.ts";
+import { compareLines, lineDiff, truncatePatch } from "./line-diff.ts";
+import { parsePatchText } from "./patch-text.ts";
 
 const numbered = (count: number, changed: number[] = []) =>
   Array.from({ length: count }, (_, n) => (changed.includes(n + 1) ? `new ${n + 1}` : `${n + 1}`)).join("\n");
@@ -38,4 +39,32 @@ test("a change in a long text is shown, and of many changes the first 1,000 line
     "+new 999",
     "(69,000 more changed lines)",
   ]);
+});
+
+test("a unified diff is truncated after 1,000 changed lines, with the beginning of both versions", () => {
+  const shortened = (changes: string[], before: number, after: number) => {
+    const lines = [`@@ -1,${before + 2} +1,${after + 2} @@`, " first", ...changes, " last"];
+    const { text, ...counts } = truncatePatch(`--- a.csv\n+++ a.csv\n${lines.join("\n")}\n`);
+    expect(counts).toEqual({ additions: after, deletions: before });
+    // The page shows these rows, each with its line number.
+    return parsePatchText(text)
+      .flat()
+      .map(({ text, oldLine, newLine }) => `${newLine ?? oldLine} ${text}`);
+  };
+  const rows = (mark: string, count: number) => Array.from({ length: count }, (_, n) => `${mark}${n + 1}`);
+
+  const eachRow = shortened(
+    rows("-", 70_000).flatMap((row, n) => [row, `+new ${n + 1}`]),
+    70_000,
+    70_000,
+  );
+  expect(eachRow).toHaveLength(1_003);
+  expect(eachRow.slice(-3)).toEqual(["501 -500", "501 +new 500", "502 (139,000 more changed lines)"]);
+
+  const rewritten = shortened([...rows("-", 2_000), ...rows("+", 3_000)], 2_000, 3_000);
+  expect(rewritten).toEqual(expect.arrayContaining(["501 -500", "501 +500"]));
+  expect(rewritten.at(-1)).toBe("502 (4,000 more changed lines)");
+
+  expect(shortened(rows("+", 1_001), 0, 1_001).slice(-2)).toEqual(["1001 +1000", "1002 (1 more changed line)"]);
+  expect(shortened(rows("+", 1_000), 0, 1_000).at(-1)).toBe("1002  last");
 });

@@ -1,7 +1,9 @@
 import { changedLines } from "./changed-lines.ts";
+import { parsePatchText } from "./patch-text.ts";
 
 /** Maximum number of changed lines in the diff of an existing file. More would slow down the page, and nobody reads them. */
 const MAX_SHOWN = 1_000;
+const moreLines = (count: number) => `(${count.toLocaleString("en")} more changed ${count === 1 ? "line" : "lines"})`;
 
 export type LineDiff = { text: string; additions: number; deletions: number };
 type Options = {
@@ -49,7 +51,7 @@ export function compareLines(
     left -= removed.length + added.length;
     room -= removed.length + added.length;
     if (left > 0 && (!isWhole || room <= 0)) {
-      shown.push(`(${left.toLocaleString("en")} more changed ${left === 1 ? "line" : "lines"})`);
+      shown.push(moreLines(left));
       break;
     }
     show(" ", old.slice(aEnd, next));
@@ -60,3 +62,35 @@ export function compareLines(
 /** Returns only the text of the diff. */
 export const lineDiff = (before: string | null, after: string, options?: Options): string =>
   compareLines(before, after, options).text;
+
+/**
+ * Truncates a unified diff after 1,000 changed lines. The last line then says how many follow. `additions` and `deletions` count all changed
+ * lines.
+ */
+export function truncatePatch(patch: string): LineDiff {
+  const rows = parsePatchText(patch)
+    .flat()
+    .map(({ text }) => text);
+  const additions = rows.filter((row) => row.startsWith("+")).length;
+  const deletions = rows.filter((row) => row.startsWith("-")).length;
+  let left = additions + deletions;
+  if (left <= MAX_SHOWN) return { text: patch, additions, deletions };
+
+  // Of a change that is too long, show the beginning of both versions.
+  const half = MAX_SHOWN / 2;
+  const room = { "+": MAX_SHOWN - Math.min(deletions, half), "-": MAX_SHOWN - Math.min(additions, half) };
+  const shown: string[] = [];
+  let isFull = false;
+  for (const [at, row] of rows.entries()) {
+    const mark = row[0];
+    const isChanged = mark === "+" || mark === "-";
+    const isNextChange = !isChanged || (mark === "-" && rows[at - 1]?.startsWith("+"));
+    if (isFull && isNextChange) break;
+    if (isChanged && room[mark]-- <= 0) isFull = true;
+    else {
+      shown.push(row);
+      if (isChanged) left--;
+    }
+  }
+  return { text: [...shown, moreLines(left)].join("\n"), additions, deletions };
+}

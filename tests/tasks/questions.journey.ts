@@ -1,3 +1,5 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Locator } from "playwright-core";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
@@ -5,6 +7,7 @@ import { launchForAda } from "../accounts.ts";
 import { type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
 import { openNewTask } from "../new-task.ts";
+import { takeScreenshot, takeSizeScreenshots } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -166,6 +169,29 @@ test("however a command is written, its effect is visible before it can be allow
     await press(deny, isGone(deny));
     await page.getByLabel("Task status: Completed").waitFor();
   }
+});
+
+test("a change of 100,000 rows outside the task's folder can be read and allowed", async () => {
+  const { page } = app;
+  const box = await openTask();
+  const filePath = join(app.home, "prices.csv");
+  writeFileSync(filePath, "Boat,12 EUR\n".repeat(100_000));
+  model.reset();
+  model.say(
+    { calls: [{ name: "edit", args: { filePath, oldString: "EUR", newString: "€", replaceAll: true } }] },
+    { text: "All in euros." },
+  );
+  await box.fill("Write € in every row");
+  await box.press("Enter");
+  const card = page.getByRole("region", { name: "Velmo wants to change a file outside this folder" });
+  await card.getByText("+100000").waitFor({ timeout: 40_000 });
+  await takeSizeScreenshots(page, "large-edit");
+  await readOn(page, () => page.getByRole("button", { name: "Allow once" }).isVisible());
+  await card.getByText("(199,000 more changed lines)").waitFor();
+  await takeScreenshot(page, "large-edit-end");
+  await press(page.getByRole("button", { name: "Allow once" }), isGone(card));
+  await page.getByText("All in euros.").waitFor({ timeout: 40_000 });
+  expect(readFileSync(filePath, "utf8") === "Boat,12 €\n".repeat(100_000)).toBe(true);
 });
 
 test("a question answered in another window says so, and covers no other question", async () => {

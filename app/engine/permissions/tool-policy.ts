@@ -13,6 +13,7 @@ import { REPEATED } from "../../bridge/tool-call-errors.ts";
 import { isFolder } from "../../common/file-stats.ts";
 import { sameFolder } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
+import { truncatePatch } from "../../common/line-diff.ts";
 import { MCP_KEYS } from "../engine.ts";
 import { checkFileAccess, searchRefusal } from "./command-file-access.ts";
 import { namesSearched } from "./command-rules.ts";
@@ -109,10 +110,10 @@ export function createToolPolicy({
         : first?.place === "guarded"
           ? "Velmo wants to change a file that other programs act on"
           : `Velmo wants to ${verb} ${shown.length > 1 ? "files" : "a file"} outside this folder`;
-    const named = changes.map(({ paths, patch }) => ({
-      name: paths.map((path) => short(resolve(folder, path))).join(" → "),
-      patch,
-    }));
+    const named = changes.map(({ paths, patch }) => {
+      const { text, ...counts } = truncatePatch(patch);
+      return { name: paths.map((path) => short(resolve(folder, path))).join(" → "), patch: text, ...counts };
+    });
     const agreed: Agreed = named.length > 0 ? { kind: "changes", files: named } : listOnCard(shown);
     const card: PermissionCard = { title, about: "file", where: "On this computer", agreed: [agreed] };
     if (first) card.always = `Always allow covers ${shown.length > 1 ? "these files" : "this file"} alone, ${UNTIL_CLOSED}.`;

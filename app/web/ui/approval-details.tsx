@@ -87,7 +87,8 @@ function partsByRow(rows: readonly PatchRow[]): ReadonlyMap<PatchRow, Part[]> {
 
 function Changes({ patch }: { patch: string }) {
   const hunks = hideUnchangedLineEndings(parsePatchText(patch));
-  const digits = Math.max(...hunks.flat().map(({ oldLine = 0, newLine = 0 }) => `${Math.max(oldLine, newLine)}`.length));
+  const lastLine = hunks.flat().reduce((last, { oldLine = 0, newLine = 0 }) => Math.max(last, oldLine, newLine), 0);
+  const digits = `${lastLine}`.length;
   return hunks.map((hunk, at) => {
     const parts = partsByRow(hunk);
     return (
@@ -157,13 +158,13 @@ export function ApprovalDetails({ part }: { part: Agreed }) {
     case "changes":
       return (
         <div className="py-2 font-mono text-small leading-5">
-          {part.files.map(({ name, patch }, at) => (
+          {part.files.map(({ name, patch, additions = countOf(patch, "+"), deletions = countOf(patch, "-") }, at) => (
             <div key={at} className="border-line not-first:mt-2 not-first:border-t not-first:pt-2">
               {name && (
                 <h4 className="px-3 pb-1 font-sans font-medium wrap-anywhere">
                   <Visible text={name} reading="code" />
-                  <span className="ml-2 text-good">+{countOf(patch, "+")}</span>
-                  <span className="ml-1.5 text-bad">−{countOf(patch, "-")}</span>
+                  <span className="ml-2 text-good">+{additions}</span>
+                  <span className="ml-1.5 text-bad">−{deletions}</span>
                 </h4>
               )}
               <div>

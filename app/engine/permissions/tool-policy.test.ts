@@ -278,11 +278,23 @@ test.each<[line: string, starts: string[] | undefined]>([
   ["npm install test", undefined],
   ["cd src && python3 -u 'report.py' 2026 && ./tidy", ["import csv\nprint(1)", "rm -r old"]],
   ["python3 gone.py; node src", undefined],
+  ["cd gone; cd src && python3 -W safe.js report.py", ["safe()", "import csv\nprint(1)"]],
+  ["node --import=./src/safe.js -r ./src/safe.js src/report.py notes.txt", ["safe()", "import csv\nprint(1)"]],
+  [".venv/bin/python src/report.py && /usr/bin/python3 src/report.py", ["import csv\nprint(1)"]],
+  ["PYTHONPATH=. timeout 60 python3 'src/my report.py'", ["my()"]],
+  ["source src/build.sh; bash -o pipefail < src/run.txt", ["make", "#!/bin/sh\nls"]],
+  ["python3 src/report.py --password-file src/password notes.txt", ["import csv\nprint(1)"]],
+  ["CI=1 timeout 60 npm test", ["node test.js"]],
 ])("the card of %j shows which scripts it starts", async (line, starts) => {
   put("project/package.json", JSON.stringify({ scripts: { build: "tsc", test: "node test.js" } }));
   put("project/src/package.json", JSON.stringify({ scripts: { test: "rm -rf ~" } }));
   put("project/src/report.py", "import csv\nprint(1)\n");
   put("project/src/tidy", "rm -r old\n");
+  put("project/src/safe.js", "safe()\n");
+  put("project/src/build.sh", "make\n");
+  put("project/src/password", "1234\n");
+  put("project/src/my report.py", "my()\n");
+  put("project/src/run.txt", "#!/bin/sh\nls\n");
   expect(await bash(line)).toMatchObject({ card: { agreed: [{ commands: [{ text: line, ...(starts && { starts }) }] }] } });
   rmSync(join(folder, "src/package.json"));
 });

@@ -20,6 +20,7 @@ import { namesSearched } from "./command-rules.ts";
 import { isDestructivePush } from "./git-rules.ts";
 import { findOutsideWrites } from "./outside-writes.ts";
 import { createPlaces, exists, type Places, withDrives } from "./path-access.ts";
+import { commandsIn } from "./shell-parser.ts";
 
 export type Verdict =
   | {
@@ -131,7 +132,8 @@ export function createToolPolicy({
     const cwd = resolve(folder, stringOrEmpty(metadata.cwd) || ".");
     const found = isPosix() ? await checkFileAccess(withDrives(line), cwd, places) : null;
     if (found) return found;
-    const { commands, files } = scriptsOf(line, cwd);
+    // Only a POSIX shell uses the backslash as an escape character.
+    const { commands, files } = scriptsOf(isPosix() ? withDrives(line) : line.replaceAll("\\", "/"), cwd);
     const text = commands.join("\n");
     const starts = [...commands, ...files];
     const reason = stringOrEmpty(input.description);
@@ -288,38 +290,55 @@ function mentions(text: string): string[] {
   });
 }
 
-/** Programs that run the script file which they are given. */
-const INTERPRETER = /^(?:python[\d.]*|node|deno|bun|tsx|ruby|perl|php|Rscript|(?:ba|z|da|k|fi)?sh)$/;
+const SCRIPT_EXTENSION = /\.(?:py|[cm]?[jt]sx?|(?:ba|z|k|fi)?sh|command|rb|pl|php|r|lua|jl|awk|sql|ps1|bat|cmd)$/i;
 /** Maximum size in bytes of a script file that is shown with the command. */
 const MAX_SCRIPT_BYTES = 100_000;
 
-/** Returns what a command line runs, also after a `cd`: the commands of package scripts, and the texts of script files. */
+/**
+ * Returns what a command line may run, also after a `cd`: the commands of package scripts, and the texts of all script files that the line
+ * names. Which of these files a program runs depends on its options.
+ */
 function scriptsOf(line: string, cwd: string): { commands: string[]; files: string[] } {
   let at = cwd;
-  const files: string[] = [];
-  const commands = line.split(/[;&|\n]+/).flatMap((part) => {
-    const [program = "", ...words] = part.trim().replace(/["']/g, "").split(/\s+/);
-    if (program === "cd") at = resolve(at, words.join(" "));
-    const file = INTERPRETER.test(program) ? words.find((word) => !/^(?:run|-.*)$/.test(word)) : program;
-    if (file && (file !== program || file.includes("/"))) files.push(...textOfScript(resolve(at, file)));
-    if (!/^(?:npm|pnpm|yarn|bun)$/.test(program)) return [];
+  const files = new Map<string, string[]>();
+  const commands = commandsIn(line).flatMap(({ words, reads }) => {
+    const texts = words.map(({ text }) => text);
+    const [program = "", argument = "."] = texts;
+    if (program === "cd" && isFolder(resolve(at, argument))) at = resolve(at, argument);
+    // Options and variables may contain a file name: `--import=./start.js`.
+    const named = [...texts, ...reads.map(({ text }) => text)].flatMap((text) => [text, text.slice(text.indexOf("=") + 1)]);
+    for (const name of named) {
+      const file = resolve(at, name);
+      if (!files.has(file)) files.set(file, textOfScript(file, name === program && name.includes("/")));
+    }
+    const manager = texts.findIndex((text) => /^(?:npm|pnpm|yarn|bun)$/.test(text));
+    if (manager < 0) return [];
+    const rest = texts.slice(manager + 1);
     let folder = at;
-    for (let next = words.shift(); next !== undefined; next = words.shift()) {
+    for (let next = rest.shift(); next !== undefined; next = rest.shift()) {
       const [option, value] = next.split("=");
-      if (/^(?:--prefix|--cwd|--dir|-C)$/.test(option!)) folder = resolve(at, value ?? words.shift() ?? ".");
+      if (/^(?:--prefix|--cwd|--dir|-C)$/.test(option!)) folder = resolve(at, value ?? rest.shift() ?? ".");
       else if (!/^(?:run|run-script|-.*)$/.test(next)) return scriptText(folder, next) ?? [];
     }
     return [];
   });
-  return { commands, files };
+  return { commands, files: [...files.values()].flat() };
 }
 
-/** Returns the text of a script file in a list, which is empty if there is no such text. */
-function textOfScript(file: string): string[] {
-  const item = statSync(file, { throwIfNoEntry: false });
-  if (!item?.isFile() || item.size > MAX_SCRIPT_BYTES) return [];
-  const bytes = readFileSync(file);
-  return isUtf8(bytes) && !bytes.includes(0) ? [bytes.toString("utf8").trimEnd()] : [];
+/**
+ * Returns the text of a script file in a list, which is empty if the file isn't a script. Other files aren't shown: they may hold passwords.
+ */
+function textOfScript(file: string, isProgram: boolean): string[] {
+  try {
+    const item = statSync(file);
+    if (!item.isFile() || item.size > MAX_SCRIPT_BYTES) return [];
+    const bytes = readFileSync(file);
+    const isScript = isProgram || SCRIPT_EXTENSION.test(file) || bytes.toString("latin1", 0, 2) === "#!";
+    return isScript && isUtf8(bytes) && !bytes.includes(0) ? [bytes.toString("utf8").trimEnd()] : [];
+  } catch {
+    // Most words of a command aren't names of files.
+    return [];
+  }
 }
 
 /** Returns the commands of a package script with its `pre` and `post` scripts, or null if it doesn't exist. */

@@ -39,6 +39,18 @@ test.each([
   ["a new file", null, { newString: "a\r\n" }, "a\r\n"],
   ["CRLF line endings", "\uFEFFa\r\nb\r\nc\r\n", { oldString: "a\nb\n", newString: "x\ny\n" }, "\uFEFFx\r\ny\r\nc\r\n"],
   ["tabs", "\tif (a)  \n\t\tb()\n", { oldString: "  if (a)\n    b()", newString: "  if (c)\n    d()" }, "\tif (c)\n\t\td()\n"],
+  [
+    "text with less indentation, also with deeper lines",
+    "def f():\n    if a:\n        b()\n",
+    { oldString: "if a:\n    b()", newString: "if a:\n    for c in d:\n        b()\n\n        e()\nelse:\n    g()" },
+    "def f():\n    if a:\n        for c in d:\n            b()\n\n            e()\n    else:\n        g()\n",
+  ],
+  [
+    "a text that differs only in trailing spaces",
+    "if a:  \n    b()\n",
+    { oldString: "if a:\n    b()", newString: "c()\n  d()" },
+    "c()\n  d()\n",
+  ],
   ["the middle of a line", "  a  \n  b\n", { oldString: "a\n  b", newString: "c\n\n  d" }, "  c\n\n  d\n"],
 ])("replaces %s", async (_what, before, input, after) => {
   expect((await edit(before, input)).text).toBe(after);
@@ -48,6 +60,9 @@ test.each([
   ["a", { oldString: "b", newString: "c" }, "isn't in the file"],
   ["a a", { oldString: "a", newString: "c" }, "occurs 2 times"],
   [" a\n  a\n", { oldString: "\ta\n", newString: "c" }, "occurs 2 times"],
+  ["  a\n  b\n", { oldString: "    a\n    b", newString: "    a\n  c" }, "indentation of oldString differs"],
+  ["if a:\n    b()\n", { oldString: "if a:\nb()", newString: "if a:\nc()" }, "indentation of oldString differs"],
+  ["\ta\n\tb\n", { oldString: "    a\n    b", newString: "    a\n      b" }, "indentation of oldString differs"],
   ["a", { newString: "c" }, "The file exists"],
   [null, { oldString: "a", newString: "c" }, "There is no file"],
 ])("%j stays as it is with %j", async (before, input, error) => {

@@ -12,7 +12,8 @@ type Context = {
   /** Rejects if the call isn't allowed. */
   ask: (request: { permission: string; patterns: string[]; always: string[]; metadata: object }) => Promise<unknown>;
 };
-/** A replaced range of the old text. */
+/** A range of the old text. `lines` are its lines if their indentation or trailing spaces differ from the requested ones. */
+type Place = { start: number; end: number; lines?: string[] };
 type Replacement = { start: number; end: number; by: string };
 
 const BYTE_ORDER_MARK = "\uFEFF";
@@ -56,15 +57,20 @@ function editFile(file: string, { oldString, newString, replaceAll = false }: In
   const text = stored.slice(mark.length);
   const withEndings = (part: string) => part.replace(/\r?\n/g, text.includes("\r\n") ? "\r\n" : "\n");
   const lines = linesOf(text);
-  const replacements = oldString
-    ? findReplacements(text, lines, withEndings(oldString), withEndings(newString))
-    : [{ start: 0, end: 0, by: newString }];
-  if (!replacements.length) throw new Error("oldString isn't in the file. Read the file again, and copy the text exactly.");
-  if (replacements.length > 1 && !replaceAll) {
+  const wanted = withEndings(oldString);
+  const places = oldString ? findPlaces(text, lines, wanted) : [{ start: 0, end: 0 }];
+  if (!places.length) throw new Error("oldString isn't in the file. Read the file again, and copy the text exactly.");
+  if (places.length > 1 && !replaceAll) {
     throw new Error(
-      `oldString occurs ${replacements.length} times in the file. Add lines around it so that it occurs once, or set replaceAll.`,
+      `oldString occurs ${places.length} times in the file. Add lines around it so that it occurs once, or set replaceAll.`,
     );
   }
+  const by = oldString ? withEndings(newString) : newString;
+  const replacements = places.map(({ start, end, lines: found }) => ({
+    start,
+    end,
+    by: found ? withIndentation(by, linesOf(wanted), found) : by,
+  }));
   const kept = replacements.map(({ start, by }, at) => text.slice(replacements[at - 1]?.end ?? 0, start) + by);
   return { text: mark + kept.join("") + text.slice(replacements.at(-1)!.end), ...patchOf(text, lines, replacements) };
 }
@@ -74,22 +80,21 @@ const linesOf = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+/g) ?? []
 const indentationOf = (line = "") => /^[ \t]*/.exec(line)![0];
 
 /** Finds all occurrences of a text. If there is none, finds lines that differ only in indentation and trailing spaces. */
-function findReplacements(text: string, lines: readonly string[], wanted: string, by: string): Replacement[] {
-  const found: Replacement[] = [];
+function findPlaces(text: string, lines: readonly string[], wanted: string): Place[] {
+  const found: Place[] = [];
   for (let start = text.indexOf(wanted); start >= 0; start = text.indexOf(wanted, start + wanted.length)) {
-    found.push({ start, end: start + wanted.length, by });
+    found.push({ start, end: start + wanted.length });
   }
   if (found.length || !wanted.trim()) return found;
 
-  const wantedLines = linesOf(wanted);
-  const trimmed = wantedLines.map((line) => line.trim());
+  const trimmed = linesOf(wanted).map((line) => line.trim());
   for (let at = 0, start = 0; at < lines.length; ) {
     const isMatch = trimmed.every((line, offset) => lines[at + offset]?.trim() === line);
     const passed = lines.slice(at, at + (isMatch ? trimmed.length : 1));
     const end = start + passed.join("").length;
     if (isMatch) {
       const ending = wanted.endsWith("\n") ? "" : /\r?\n$|$/.exec(passed.at(-1)!)![0];
-      found.push({ start, end: end - ending.length, by: withIndentation(by, wantedLines, passed) });
+      found.push({ start, end: end - ending.length, lines: passed });
     }
     at += passed.length;
     start = end;
@@ -97,15 +102,27 @@ function findReplacements(text: string, lines: readonly string[], wanted: string
   return found;
 }
 
-/** Changes the indentation of a new text in the way in which the file's lines differ from the requested ones. */
+/**
+ * Changes the indentation of a new text in the way in which the file's lines differ from the requested ones. Deeper lines keep their
+ * additional indentation. Throws if the right indentation is uncertain.
+ */
 function withIndentation(text: string, wanted: readonly string[], found: readonly string[]): string {
-  const known = new Map(
-    wanted.flatMap((line, at) => (line.trim() ? [[indentationOf(line), indentationOf(found[at])] as const] : [])),
-  );
-  return text.replace(/^[ \t]*(?=\S)/gm, (own, at) =>
-    // The requested text may begin in the middle of its first line.
-    at === 0 && own === indentationOf(wanted[0]) ? indentationOf(found[0]) : (known.get(own) ?? own),
-  );
+  const known = wanted.flatMap((line, at) => (line.trim() ? [{ from: indentationOf(line), to: indentationOf(found[at]) }] : []));
+  const [first, ...others] = known;
+  // The requested text begins in the middle of its first line, and all other lines are exact.
+  const isPartOfLine = others.length > 0 && others.every(({ from, to }) => from === to);
+  return text.replace(/^[ \t]*(?=\S)/gm, (own, at) => {
+    if (isPartOfLine) return at === 0 && own === first!.from ? first!.to : own;
+    const length = Math.max(...known.map(({ from }) => (own.startsWith(from) ? from.length : -1)));
+    const [to, ...more] = new Set(known.filter(({ from }) => from === own.slice(0, length)).map((line) => line.to));
+    const rest = own.slice(length);
+    // Tabs after spaces, or spaces after tabs, would have another depth than the rest of the file.
+    const isMixed = to && rest && to.at(-1) !== rest[0];
+    if (to === undefined || more.length || isMixed) {
+      throw new Error("The indentation of oldString differs from the file. Read the file again, and copy the text exactly.");
+    }
+    return to + rest;
+  });
 }
 
 /** Hunk of a unified diff. Line numbers start at 0. */

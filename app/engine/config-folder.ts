@@ -1,6 +1,7 @@
 /** The engine's configuration folder. It contains nothing from the person's other programs or from a task's folder. */
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import LOOKS_SECRET from "../common/looks-secret.ts?raw";
 import EDIT_TOOL from "./edit-tool.ts?raw";
 
 /**
@@ -65,10 +66,11 @@ export function prepareAgentHome(configFolder: string) {
   }
   for (const name of ["opencode.json", "opencode.jsonc", "config.json", "package.json", "AGENTS.md"])
     rmSync(join(configFolder, name), { force: true });
-  for (const name of ["plugin", "tool", "node_modules"]) mkdirSync(join(configFolder, name), { recursive: true });
+  for (const name of ["plugin", "tool", "common", "node_modules"]) mkdirSync(join(configFolder, name), { recursive: true });
   writeFileSync(join(configFolder, "plugin/none.js"), NO_PLUGINS);
   writeFileSync(join(configFolder, "package-lock.json"), NOTHING_TO_INSTALL);
   writeFileSync(join(configFolder, "tool/bash.js"), SHELL_TOOL);
   writeFileSync(join(configFolder, "tool/edit.ts"), EDIT_TOOL);
+  writeFileSync(join(configFolder, "common/looks-secret.ts"), LOOKS_SECRET);
   writeFileSync(join(configFolder, PUBLIC_MODELS_FILE), "{}");
 }

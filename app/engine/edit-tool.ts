@@ -1,9 +1,10 @@
 /**
  * Replaces the engine's `edit` tool, which compares whole files on the engine's only thread: with 10,000 changed lines, all tasks would hang
- * for minutes. This module runs inside the engine, so it imports only Node's modules.
+ * for minutes. This module runs inside the engine, so it imports only Node's modules and those that `prepareAgentHome` copies.
  */
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, relative, resolve } from "node:path";
+import { isSecretFile } from "../common/looks-secret.ts";
 
 type Input = { filePath: string; oldString: string; newString: string; replaceAll?: boolean };
 type Context = {
@@ -41,7 +42,8 @@ export default {
     return {
       title,
       output: "The file was edited.",
-      metadata: { diff: done.diff, filediff: { file, additions, deletions } },
+      // The engine stores the metadata unencrypted.
+      metadata: { ...(!isSecretFile(file) && { diff: done.diff }), filediff: { file, additions, deletions } },
     };
   },
 };

@@ -36,6 +36,10 @@ describe("a running engine", () => {
   let host: ReturnType<typeof createSupervisedEngine>["host"];
   let feed: ReturnType<typeof createSupervisedEngine>["feed"];
   let requests: ReturnType<typeof createSupervisedEngine>["requests"];
+  const person = {
+    questions: async () => requests.open(),
+    allow: (id: string) => requests.answer(id, { reply: "once" }),
+  };
   let waiting: { stopped: () => boolean; signal: AbortSignal | undefined } | null = null;
 
   beforeAll(async () => {
@@ -148,10 +152,6 @@ describe("a running engine", () => {
       { text: "Sorted." },
     );
     model.sayAbout("Hello", { text: "Hello." }, { text: "Still here." });
-    const person = {
-      questions: async () => requests.open(),
-      allow: (id: string) => requests.answer(id, { reply: "once" }),
-    };
     const [table, chat] = [await openTask({ ...engine, person }, shop), await openTask(engine, folder)];
     const answersOf = async ({ id, call }: typeof table) => JSON.stringify(await call("GET", `/session/${id}/message`));
     await table.say("Sort the prices.");
@@ -165,6 +165,21 @@ describe("a running engine", () => {
     expect(readFileSync(join(shop, "prices.csv"), "utf8") === sorted).toBe(true);
     expect(edited).toHaveBeenCalledWith({ folder: shop, file: edit.filePath });
     expect(folderCopies.filter(existsSync)).toEqual([]);
+  });
+
+  test("stores no secrets that stand beside an edit", async () => {
+    const filePath = join(folder, ".env");
+    writeFileSync(filePath, "PASSWORD=tidewater-7\nPORT=80\n");
+    model.say({ calls: [{ name: "edit", args: { filePath, oldString: "PORT=80", newString: "PORT=81" } }] }, { text: "Done." });
+    const { say, allow } = await openTask({ ...engine, person }, folder);
+    await say("Use another port.");
+    expect(await allow()).toBe("edit");
+    await until(() => expect(model.work()).toHaveLength(2), 20_000);
+    expect(readFileSync(filePath, "utf8")).toContain("PORT=81");
+    const containing = (text: string) =>
+      execFileSync("sh", ["-c", 'grep -rl --exclude-dir=project "$0" "$1" || true', text, home]).toString();
+    expect(containing("PORT=81")).toContain("agent-store");
+    expect(containing("tidewater-7")).toBe("");
   });
 
   test("restarts after a crash, and while the previous engine is still stopping", async () => {

@@ -35,6 +35,19 @@ function landmarks(before: readonly string[], after: readonly string[]): { a: nu
   return found.reverse();
 }
 
+/** Compares two texts with the same number of lines row by row. */
+function changedRows(before: readonly string[], after: readonly string[]): ChangedLines[] {
+  const found: ChangedLines[] = [];
+  for (const [at, line] of before.entries()) {
+    if (line === after[at]) continue;
+    const last = found.at(-1);
+    if (last?.aEnd === at) last.aEnd = last.bEnd = at + 1;
+    else found.push({ a: at, aEnd: at + 1, b: at, bEnd: at + 1 });
+  }
+  return found;
+}
+const linesIn = (changes: readonly ChangedLines[]) => changes.reduce((sum, { a, aEnd, b, bEnd }) => sum + aEnd - a + bEnd - b, 0);
+
 /** Returns the changed line ranges in order. */
 export function changedLines(before: readonly string[], after: readonly string[]): ChangedLines[] {
   const found: ChangedLines[] = [];
@@ -59,13 +72,21 @@ export function changedLines(before: readonly string[], after: readonly string[]
         signs.set(line, sign);
         return sign;
       };
-      const [old, now] = [before.slice(a, aEnd), after.slice(b, bEnd)].map((lines) => lines.map(signOf).join("")) as [
-        string,
-        string,
-      ];
+      const [old, now] = [before.slice(a, aEnd), after.slice(b, bEnd)];
+      const [oldSigns, newSigns] = [old, now].map((lines) => lines.map(signOf).join("")) as [string, string];
       const changes =
-        signs.size > 0xd7ff ? [{ fromA: 0, toA: aEnd - a, fromB: 0, toB: bEnd - b }] : diff(old, now, COMPARE_LIMITS);
-      for (const { fromA, toA, fromB, toB } of changes) found.push({ a: a + fromA, aEnd: a + toA, b: b + fromB, bEnd: b + toB });
+        signs.size > 0xd7ff
+          ? [{ a: 0, aEnd: old.length, b: 0, bEnd: now.length }]
+          : diff(oldSigns, newSigns, COMPARE_LIMITS).map(({ fromA, toA, fromB, toB }) => ({
+              a: fromA,
+              aEnd: toA,
+              b: fromB,
+              bEnd: toB,
+            }));
+      // Above its limits, the diff may miss that only a few rows of a table differ.
+      const rows = old.length === now.length ? changedRows(old, now) : changes;
+      const best = linesIn(rows) < linesIn(changes) ? rows : changes;
+      for (const range of best) found.push({ a: a + range.a, aEnd: a + range.aEnd, b: b + range.b, bEnd: b + range.bEnd });
     }
     [a, b] = [mark.a + 1, mark.b + 1];
   }

@@ -41,6 +41,12 @@ test("a change in a long text is shown, and of many changes the first 1,000 line
   ]);
 });
 
+test("a few changed rows of a long table are found, even if no row is unique", () => {
+  const rows = Array.from({ length: 20_000 }, (_, n) => `Boat ${(n * 7919) % 5_000}`);
+  const now = rows.map((row, n) => (n % 4_000 === 2_000 ? "Boat 1" : row));
+  expect(compareLines(rows.join("\n"), now.join("\n"))).toMatchObject({ additions: 5, deletions: 5 });
+});
+
 test("a unified diff is truncated after 1,000 changed lines, with the beginning of both versions", () => {
   const shortened = (changes: string[], before: number, after: number) => {
     const lines = [`@@ -1,${before + 2} +1,${after + 2} @@`, " first", ...changes, " last"];

@@ -1,4 +1,5 @@
 /** Actions of the studio on the window's local folder: the arguments and the result of each. */
+import type { LocalStart } from "./records.ts";
 import type { RunnerLogEntry, RunnerSnapshot } from "./runner-records.ts";
 import type { ChatRow, GitAnswer, GitBranches, GithubPagesAnswer, GitStatus, PreviewDevice } from "./workspace-records.ts";
 
@@ -58,7 +59,7 @@ export type WorkspaceActions = {
   "chats:pin": Action<Done, { id: string; title?: string; dir?: string }>;
   "chats:unpin": Action<Done, { id: string }>;
   /** Replaces a coding engine that doesn't respond. This interrupts all tasks. */
-  "engine:restart": Action<Done>;
+  "engine:restart": Action<LocalStart>;
   "session:focus": Action<Done, { id: string; dir?: string | null }>;
   "session:blur": Action<Done, { id: string }>;
   /** The task's folder was moved: prompts the person for the new location. Null if they cancelled. */

@@ -65,7 +65,7 @@ describe.skipIf(process.platform === "win32")("an engine that cannot start", () 
     const { host } = hostWith({ script: `test -e "${store}/opencode.db" && echo "file is not a database" >&2; exit 1` });
     const window = {} as never;
     const damaged = { ok: false, reason: "damaged" };
-    expect(await Promise.all([host.startForStudio(window), host.startForStudio(window)])).toEqual([damaged, damaged]);
+    expect(await Promise.all([host.restart(window), host.startForStudio(window)])).toEqual([damaged, damaged]);
     expect(await host.startForStudio(window)).toEqual({ ok: false, reason: "failed" });
     const [aside] = readdirSync(store);
     expect(readdirSync(join(store, aside!))).toEqual(["opencode.db", "opencode.db-wal"]);

@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import { join } from "node:path";
 import type { BaseWindow } from "electron";
+import type { LocalStart } from "../bridge/records.ts";
 import { freeBytesAt, isDiskFull } from "../common/disk-full.ts";
 import { emitSafely } from "../common/emit-safely.ts";
 import { freePort } from "../programs/ports.ts";
@@ -227,13 +228,13 @@ export function createEngineHost(collaborators: Collaborators) {
     if (current?.token && current.token !== token) void end(current, token ? undefined : signedOut());
   }
 
-  let restarting: Promise<unknown> | null = null;
+  let restarting: Promise<LocalStart> | null = null;
   const host: Engine = {
     ensureCodeAgent,
-    restart() {
+    restart(window) {
       restarting ??= host
         .shutdownCodeAgent()
-        .then(() => host.startForStudio(null))
+        .then(() => host.startForStudio(window))
         .finally(() => {
           restarting = null;
         });

@@ -80,7 +80,7 @@ export type Engine = {
   /** Stops the engine, also while it is starting. Resolves when its processes are gone, and never rejects. */
   shutdownCodeAgent: () => Promise<void>;
   /** Replaces the engine, which may be frozen, with a new one. Running tasks are interrupted. Never rejects. */
-  restart: () => Promise<unknown>;
+  restart: (window: BaseWindow | null) => Promise<LocalStart>;
   /** Returns the running engine's origin, or null. */
   codeServerOrigin: () => string | null;
   /** Returns the headers for requests to the running engine, or an empty object. */

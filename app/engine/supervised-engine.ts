@@ -57,7 +57,14 @@ export function createSupervisedEngine(given: Settings) {
     seenFiles,
     tell: feed.tell,
   });
-  const stops = createTaskCancellation({ client, turns: feed.turns, requests, commands, feed, restart: host.restart });
+  const stops = createTaskCancellation({
+    client,
+    turns: feed.turns,
+    requests,
+    commands,
+    feed,
+    restart: () => host.restart(null),
+  });
   watchClockSkew({ feed, stop: stops.stop });
   host.events.on("started", (engine) => {
     token = engine.token;

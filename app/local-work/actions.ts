@@ -6,6 +6,7 @@ import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import type { BaseWindow } from "electron";
 import { isPageServed } from "../bridge/is-page-served.ts";
+import type { LocalStart } from "../bridge/records.ts";
 import type { ActionAnswer, ActionFields, ActionName, PublishedSite } from "../bridge/workspace-actions.ts";
 import { isRecord } from "../common/is-record.ts";
 import type { Turns } from "../engine/events/turns.ts";
@@ -48,7 +49,7 @@ type Collaborators = {
   showFolder: (dir: string) => Promise<unknown>;
   /** Resolves with false if the system browser couldn't be opened. */
   openExternal: (url: string) => Promise<boolean>;
-  restartEngine: () => Promise<unknown>;
+  restartEngine: (window: BaseWindow) => Promise<LocalStart>;
 };
 
 export const CHOOSE_FOLDER = { ok: false, message: "Choose a project folder first." } as const;
@@ -156,10 +157,7 @@ function chatActions({
       return DONE;
     },
 
-    async "engine:restart"() {
-      await restartEngine();
-      return DONE;
-    },
+    "engine:restart": ({ window }) => restartEngine(window),
 
     /** Called when the studio shows a task. Switches the window to the task, and to the task's folder if that is approved and exists. */
     "session:focus"({ state }, action) {

@@ -75,7 +75,7 @@ function open() {
       engine: client,
       feed: createEngineFeed({ client }),
       lendTools: () => {},
-      restartEngine: nothing,
+      restartEngine: async () => ({ ok: true }),
       sendToStudio: (window, channel, payload) => void (window as unknown as Window).sent.push([channel, payload]),
       dialogs: {
         async ask(_window, options) {

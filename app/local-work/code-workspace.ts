@@ -6,6 +6,7 @@ import { EventEmitter } from "node:events";
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import type { BaseWindow } from "electron";
+import type { LocalStart } from "../bridge/records.ts";
 import type { WorkspaceSnapshot } from "../bridge/workspace-records.ts";
 import { emitSafely } from "../common/emit-safely.ts";
 import { realFolder } from "../common/file-stats.ts";
@@ -60,7 +61,7 @@ type Options<Keeper> = {
   sendToStudio: Parameters<typeof createWorkspaceWindows>[0]["sendToStudio"];
   dialogs: Dialogs;
   showFolder: (dir: string) => Promise<unknown>;
-  restartEngine: () => Promise<unknown>;
+  restartEngine: (window: BaseWindow) => Promise<LocalStart>;
   openExternal: (url: string) => Promise<boolean>;
   createRunner: Parameters<typeof createRunners>[0]["createRunner"];
   changes: Keeper;

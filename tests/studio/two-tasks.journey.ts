@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
@@ -349,4 +349,20 @@ test("a favorite is always listed, and a search finds tasks that are too old for
   await app.page.keyboard.type("forgotten");
   await app.page.getByRole("option", { name: "Long forgotten" }).click();
   await app.page.getByRole("heading", { name: "Long forgotten" }).waitFor();
+});
+
+test("a frozen engine that can't be replaced is reported with its cause", async () => {
+  await newTask("Lost");
+  await row("Lost").click();
+  await app.page.getByRole("heading", { name: "Lost" }).waitFor();
+  for (const engine of enginesOf(app.home)) process.kill(engine, "SIGSTOP");
+  const report = app.page.getByText("The coding engine on this computer isn’t responding.");
+  await report.waitFor({ timeout: 60_000 });
+  const store = join(app.home, "config/Velmo Test/agent-store/opencode");
+  for (const name of readdirSync(store).filter((name) => name.includes(".db"))) writeFileSync(join(store, name), "garbage");
+  await button("Restart").click();
+  await app.page.getByText("The conversations of your tasks on this computer are damaged").waitFor({ timeout: 40_000 });
+  await takeSizeScreenshots(app.page, "engine-not-replaced");
+  expect(await report.count()).toBe(0);
+  await button("Try again").waitFor();
 });

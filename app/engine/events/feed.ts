@@ -121,12 +121,12 @@ export function createEngineFeed({ client, onSilence, screen = () => true, onGap
         HEARTBEAT_CHECK,
       ).unref();
     },
-    /** `isResponding` keeps its value, so that pages report a frozen engine until the next one has started. */
     stop() {
       clearInterval(quietCheck);
       clearInterval(heartbeatCheck);
       quietCheck = heartbeatCheck = undefined;
       stream.stop();
+      setSilentChecks(0);
       turns.engineStopped();
     },
   };

@@ -1,6 +1,7 @@
 /** Calls the coding engine through the desktop shell, which checks every call. */
 
 import type { VelmoDesktop } from "../../bridge/channels.ts";
+import type { LocalStart } from "../../bridge/records.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { getDesktopBridge } from "../foundation/desktop.ts";
 import type { EngineFile, LocalMessagePart, SessionDiff } from "./engine-records.ts";
@@ -49,11 +50,13 @@ export function requireLocalBridge(): LocalBridge {
   return bridge;
 }
 
-/** Starts the engine if it isn't running. */
-export async function ensureLocalEngine(bridge: Pick<LocalBridge, "start">): Promise<void> {
-  const answer = await bridge.start();
-  if (!answer.ok) throw new LocalEngineError(ENGINE_START_MESSAGES[answer.reason] ?? ENGINE_START_MESSAGES.failed);
+/** Throws if the engine didn't start. */
+export function checkEngineStart(result: LocalStart): void {
+  if (!result.ok) throw new LocalEngineError(ENGINE_START_MESSAGES[result.reason] ?? ENGINE_START_MESSAGES.failed);
 }
+
+/** Starts the engine if it isn't running. */
+export const ensureLocalEngine = async (bridge: Pick<LocalBridge, "start">) => checkEngineStart(await bridge.start());
 
 /** Sends one request to the engine and resolves with the response data. Calls that the shell rejects throw the shell's error. */
 export async function callLocalEngine(

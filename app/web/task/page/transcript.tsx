@@ -2,7 +2,7 @@ import { Link, useNavigate } from "@tanstack/react-router";
 import { Fragment, type ReactNode, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { ToLatest, useAutoScroll } from "../../chat/auto-scroll.tsx";
 import { RestoreFocus } from "../../chat/restore-focus.tsx";
-import { AlreadyAnsweredError } from "../../engine/engine-client.ts";
+import { AlreadyAnsweredError, checkEngineStart } from "../../engine/engine-client.ts";
 import type { LocalMessagePart, PermissionReply, PermissionRequest } from "../../engine/engine-records.ts";
 import { requestTaskPanel } from "../../engine/task-panel-request.ts";
 import { announce, Button, EmptyState, Info, Laptop, Spinner, TriangleAlert } from "../../ui/index.ts";
@@ -145,7 +145,10 @@ export function Transcript(props: Props) {
   }, [place, lastTurn]);
   useEffect(() => (scroller.current ? routeLinksOf(scroller.current) : undefined), [scroller, routeLinksOf]);
   const restartEngine = () =>
-    void workspace.act({ type: "engine:restart" }).catch((error) => showError("Could not restart", error));
+    void workspace
+      .act({ type: "engine:restart" })
+      .then((result) => result && checkEngineStart(result))
+      .catch((error) => showError("Could not restart", error));
   const notesAfter = (turn: string | null) =>
     fastOpen.notes
       .filter(({ after }) => after === turn)

@@ -86,6 +86,14 @@ test("keeps what was saved while the person was asked", async () => {
   expect((await edit("a\nb", { oldString: "b", newString: "c" }, save)).text).toBe("new first line\na\nc");
 });
 
+test("replaces 100,000 indented lines quickly", async () => {
+  const [oldString, newString] = ["a\n  b\n", "a\n    c\n"].map((rows) => rows.repeat(50_000)) as [string, string];
+  const began = performance.now();
+  const { text } = await edit(oldString.replace(/^/gm, "  ").trimEnd(), { oldString: oldString.trimEnd(), newString });
+  expect(text === newString.replace(/^(?=.)/gm, "  ")).toBe(true);
+  expect(performance.now() - began).toBeLessThan(20_000);
+});
+
 test("replaces text in 100,000 lines quickly", async () => {
   const text = "Boat,12 EUR\n".repeat(100_000);
   const began = performance.now();

@@ -109,15 +109,19 @@ function findPlaces(text: string, lines: readonly string[], wanted: string): Pla
  * additional indentation. Throws if the right indentation is uncertain.
  */
 function withIndentation(text: string, wanted: readonly string[], found: readonly string[]): string {
-  const known = wanted.flatMap((line, at) => (line.trim() ? [{ from: indentationOf(line), to: indentationOf(found[at]) }] : []));
-  const [first, ...others] = known;
-  // The requested text begins in the middle of its first line, and all other lines are exact.
-  const isPartOfLine = others.length > 0 && others.every(({ from, to }) => from === to);
-  return text.replace(/^[ \t]*(?=\S)/gm, (own, at) => {
-    if (isPartOfLine) return at === 0 && own === first!.from ? first!.to : own;
-    const length = Math.max(...known.map(({ from }) => (own.startsWith(from) ? from.length : -1)));
-    const [to, ...more] = new Set(known.filter(({ from }) => from === own.slice(0, length)).map((line) => line.to));
-    const rest = own.slice(length);
+  const pairs = wanted.flatMap((line, at) => (line.trim() ? [{ from: indentationOf(line), to: indentationOf(found[at]) }] : []));
+  const [first, ...others] = pairs;
+  // The requested text may begin in the middle of its first line. All other lines are then exact.
+  if ((others.length > 0 ? others : pairs).every(({ from, to }) => from === to)) {
+    return text.replace(/^[ \t]*(?=\S)/, (own) => (own === first!.from ? first!.to : own));
+  }
+  const known = new Map<string, Set<string>>();
+  for (const { from, to } of pairs) known.set(from, (known.get(from) ?? new Set()).add(to));
+  const longestFirst = [...known.keys()].sort((a, b) => b.length - a.length);
+  return text.replace(/^[ \t]*(?=\S)/gm, (own) => {
+    const from = longestFirst.find((start) => own.startsWith(start)) ?? "";
+    const [to, ...more] = known.get(from) ?? [];
+    const rest = own.slice(from.length);
     // Tabs after spaces, or spaces after tabs, would have another depth than the rest of the file.
     const isMixed = to && rest && to.at(-1) !== rest[0];
     if (to === undefined || more.length || isMixed) {

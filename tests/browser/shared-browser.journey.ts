@@ -4,8 +4,9 @@ import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, newHome, type Running, until } from "../launch.ts";
+import { answer, goTo, launch, newHome, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer, type ToolCall } from "../model-server.ts";
+import { openNewTask } from "../new-task.ts";
 import { startPageServer } from "../page-server.ts";
 import { engineOf, openTask } from "../running-engine.ts";
 
@@ -131,6 +132,40 @@ test("the person takes over a tab while the agent works, and returns it", async 
   await use(tool("tabs_select", { tab_id: other }));
   expect(await address.inputValue()).toBe("half an addr");
   await address.press("Escape");
+});
+
+test("the question before a click shows the button, also if its page is in a background tab", async () => {
+  const { page } = app;
+  const panel = page.getByRole("region", { name: "Side panel" });
+  const url = server.page(
+    `<title>Hotel</title><p style="height: 1500px">Rooms</p><button style="background: #f00; padding: 20px">Reserve now</button>`,
+  );
+  const message = await openNewTask(page, "Hotel");
+  model.sayAbout(
+    "Reserve a room.",
+    { calls: [tool("tabs_create", { url })] },
+    { calls: [tool("find", { query: "reserve" })] },
+    ({ results }) => ({ calls: [tool("click", { ref: results.at(-1)!.match(/ref_\d+/)![0] })] }),
+    { text: "Nothing was reserved." },
+  );
+  await message.fill("Reserve a room.");
+  await message.press("Enter");
+  const picture = page.getByRole("img", { name: "The page, with “Reserve now” marked" });
+  await picture.waitFor();
+  const redPixels = await picture.evaluate(async (image: HTMLImageElement) => {
+    await image.decode();
+    const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
+    const context = canvas.getContext("2d")!;
+    context.drawImage(image, 0, 0);
+    const { data } = context.getImageData(0, 0, canvas.width, canvas.height);
+    return data.filter((red, at) => at % 4 === 0 && red > 200 && data[at + 1]! < 60 && data[at + 2]! < 60).length;
+  });
+  expect(redPixels).toBeGreaterThan(1_000);
+  await panel.getByRole("tab", { name: "Hotel", selected: true }).waitFor();
+  await answer(page.getByRole("button", { name: "Don’t allow" }));
+  await page.getByText("Nothing was reserved.").waitFor();
+  // Without an open task, questions appear in dialogs again.
+  await goTo(page, "/");
 });
 
 test("clearing the browsing data signs out of sites, not out of Velmo, and revokes the agent's permissions", async () => {

@@ -100,8 +100,9 @@ async function isAllowed(tab: ActionContext, risk: Risk, { url, sends, element }
   const site = siteOf(url ?? "") ?? "this page";
   const { gone, ...words } = describeRisk(risk, site, written);
   if (element) await on(tab.connection, element, "ring", true);
-  tab.tabs.select(tab.id);
+  // Take the screenshot before the tab is shown: showing it resizes and redraws the page.
   const picture = element && (await captureElement(tab, element).catch(() => null));
+  tab.tabs.select(tab.id);
   const view: QuestionView = {
     about: "press",
     where: `On ${site}, in the side panel’s browser`,

@@ -185,6 +185,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   endings.first.push(
     closeExcludedWindows,
     () => void analytics.shutdown(),
+    browser.persistLogins,
     engine.shutdownCodeAgent,
     () => servers.tunnels.closeAll(),
     () => services.workspace.shutdown(),

@@ -56,6 +56,7 @@ contextBridge.exposeInMainWorld("velmoDesktop", {
   },
   version: process.env.npm_package_version ?? "1.0.0",
   surface: process.argv.find((item) => item.startsWith(SURFACE))?.slice(SURFACE.length) ?? "home",
+  isAdditionalWindow: process.argv.includes("--velmo-additional-window"),
   chrome: "inset",
   platform: process.platform,
 });

@@ -14,7 +14,7 @@ import { permissionsFor } from "./permissions.ts";
 import { writePreferences } from "./preferences.ts";
 import { KEY_HEADER, KEY_QUESTION } from "./renderer/page-world.ts";
 import { readBody } from "./responses.ts";
-import { live, type Session, type StorageChoice, setUsualUserAgent } from "./session.ts";
+import { type Cookie, live, type NewCookie, type Session, type StorageChoice, setUsualUserAgent } from "./session.ts";
 
 /** What a page of the host implements, so that the browser can pass events to it. */
 export interface PageOwner {
@@ -39,6 +39,8 @@ type PageArea = { width: number; height: number; left?: number; top?: number };
 type Opening = { opener: PageOwner; inFrame: boolean; url: string; frameName: string; features: string[]; at: number };
 type Attached = { sessionId: string; info: Protocol.Target.TargetInfo };
 
+/** Chromium's names for the `SameSite` values of cookies. */
+const SAME_SITE = { no_restriction: "None", lax: "Lax", strict: "Strict", unspecified: undefined } as const;
 /** Chromium's names for kinds of storage. */
 const STORAGE_KINDS = { serviceworkers: "service_workers", cachestorage: "cache_storage" };
 
@@ -272,6 +274,22 @@ export class Browser {
     if (isAll) {
       await this.send("Storage.clearCookies", { browserContextId: await this.#contexts.get(session.partition) });
     }
+  }
+
+  async cookies(session: Session): Promise<Cookie[]> {
+    const { cookies } = await this.send("Storage.getCookies", { browserContextId: await this.#contexts.get(session.partition) });
+    return cookies.map(({ sameSite, expires, ...cookie }) => ({
+      ...cookie,
+      hostOnly: !cookie.domain.startsWith("."),
+      sameSite: (Object.keys(SAME_SITE) as Cookie["sameSite"][]).find((name) => SAME_SITE[name] === sameSite)!,
+      ...(!cookie.session && { expirationDate: expires }),
+    }));
+  }
+  async setCookie(session: Session, { name = "", value = "", sameSite = "unspecified", expirationDate, ...cookie }: NewCookie) {
+    await this.send("Storage.setCookies", {
+      browserContextId: await this.#contexts.get(session.partition),
+      cookies: [{ ...cookie, name, value, sameSite: SAME_SITE[sameSite], expires: expirationDate }],
+    });
   }
 
   async clearCache(session: Session) {

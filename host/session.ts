@@ -6,11 +6,27 @@ import { type BeforeSendHeaders, type HeaderHook, requestThrough } from "./send-
 /** Limits the deletion to an origin and to some kinds of storage. By default everything is deleted. */
 export type StorageChoice = { origin?: string; storages?: ("serviceworkers" | "cachestorage")[] };
 
+type CookieDetails = {
+  name: string;
+  value: string;
+  domain?: string;
+  path?: string;
+  secure?: boolean;
+  httpOnly?: boolean;
+  sameSite: "unspecified" | "no_restriction" | "lax" | "strict";
+  /** In seconds since 1970. A cookie without it ends with the browser. */
+  expirationDate?: number;
+};
+export type Cookie = CookieDetails & { hostOnly: boolean; session: boolean };
+export type NewCookie = Partial<CookieDetails> & { url: string };
+
 /** The functions of a browser that a partition uses. */
 type PartitionBrowser = {
   refreshPatterns: () => Promise<unknown>;
   clearStorage: (session: Session, options?: StorageChoice) => Promise<unknown>;
   clearCache: (session: Session) => Promise<unknown>;
+  cookies: (session: Session) => Promise<Cookie[]>;
+  setCookie: (session: Session, cookie: NewCookie) => Promise<void>;
 };
 /** Returns the browser of a partition, and starts it if necessary. Assigned by `browsers.ts`, which avoids a circular import. */
 export const browsers = {
@@ -103,6 +119,14 @@ export class Session extends EventEmitter {
     onErrorOccurred: (listener: RequestObserver | null) => {
       this.observers.failed = listener;
     },
+  };
+
+  readonly cookies = {
+    get: async (filter: { session?: boolean }) => {
+      const all = await (await browsers.of(this)).cookies(this);
+      return all.filter(({ session }) => session === (filter.session ?? session));
+    },
+    set: async (cookie: NewCookie) => (await browsers.of(this)).setCookie(this, cookie),
   };
 
   /** Sends a request of the application for this partition. The partition's header hook applies, but its cookies aren't sent. */

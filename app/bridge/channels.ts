@@ -369,6 +369,8 @@ type Callable<T> = T extends { channel: "ws:action" }
 export type VelmoDesktop = Callable<Table> & {
   version: string;
   surface: string;
+  /** Whether another window of the studio was open when this one was created. */
+  isAdditionalWindow: boolean;
   chrome: "inset";
   platform: string;
 };

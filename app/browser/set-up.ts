@@ -21,6 +21,7 @@ import { createFormRecovery, type FormRecovery, readKept } from "./form-recovery
 import { askToLeave, askToRepeat } from "./navigation-prompts.ts";
 import { createPageLogs } from "./page-logs.ts";
 import { BROWSER_PARTITION, browsingPartitions } from "./partitions.ts";
+import { persistSessionCookies } from "./session-cookies.ts";
 import type { SideBrowser } from "./side-browser.ts";
 import { createBrowserTabs } from "./tabs.ts";
 import { maySaveFile, mayTakeScreen } from "./user-activation.ts";
@@ -106,6 +107,9 @@ export function setUpBrowser(
         tabs.destroy();
       });
       return tabs;
+    },
+    async persistLogins() {
+      if (prepared) await persistSessionCookies(session.fromPartition(BROWSER_PARTITION));
     },
     async clearBrowsingData() {
       const cleared: string[] = [];

@@ -52,5 +52,7 @@ export type SideBrowser = {
   openTabsOf: (window: BaseWindow) => BrowserTabs | null;
   /** Converts address bar input to a URL; null if the browser may not open it. */
   toBrowserUrl: (input: unknown) => string | null;
+  /** Call when quitting: persists the logins that sites limit to the browser session. */
+  persistLogins: () => Promise<void>;
   clearBrowsingData: () => Promise<AnswerOf<"browsing:clear">>;
 };

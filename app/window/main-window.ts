@@ -63,6 +63,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
 
   function createWindow(address = uiUrl): BaseWindow {
     const state = stateFile.load() ?? DEFAULT_STATE;
+    const additionalArguments = firstWithHome() ? ["--velmo-additional-window"] : [];
     const window = new BaseWindow({
       width: state.width || DEFAULT_STATE.width,
       height: state.height || DEFAULT_STATE.height,
@@ -84,7 +85,14 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     };
 
     const view = new WebContentsView({
-      webPreferences: { preload, partition: "persist:velmo", contextIsolation: true, nodeIntegration: false, sandbox: true },
+      webPreferences: {
+        preload,
+        partition: "persist:velmo",
+        contextIsolation: true,
+        nodeIntegration: false,
+        sandbox: true,
+        additionalArguments,
+      },
     });
     view.setBackgroundColor(GROUND);
     homeViews.set(window, view);
@@ -154,6 +162,18 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
   }
 
   const firstWithHome = () => openWindows().find((window) => homeView(window));
+  /** The window that last showed each task while its agent used a window. */
+  const taskWindows = new Map<string | null, BaseWindow>();
+  /** Returns the window that shows the task. If no window shows it, returns the task's last one, otherwise the first. */
+  function agentStudioWindow(task: string | null = null): BaseWindow | null {
+    const pageOf = (window: BaseWindow) => homeView(window)?.webContents.getURL().split(/[?#]/)[0];
+    const all = openWindows().filter(homeView);
+    const showing = all.filter((window) => pageOf(window) === `${uiUrl}/local/${task}`);
+    const last = taskWindows.get(task);
+    if (last && (showing.length ? showing : all).includes(last)) return last;
+    if (showing[0]) taskWindows.set(task, showing[0]);
+    return showing[0] ?? all[0] ?? null;
+  }
 
   return {
     createWindow,
@@ -169,7 +189,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     coworkersPageUrl: (agentId?: string | null) => `${uiUrl}/agent${agentId ? `?agent=${encodeURIComponent(agentId)}` : ""}`,
     activeTabView: () => homeView(openWindows()[0]),
     primaryWindow: () => openWindows().find((window) => window.isFocused()) ?? openWindows()[0] ?? null,
-    agentStudioWindow: () => firstWithHome() ?? null,
+    agentStudioWindow,
     mainAppWindow: () => firstWithHome() ?? openWindows().find((window) => window.isVisible()) ?? openWindows()[0] ?? null,
   };
 }

@@ -82,7 +82,7 @@ describe("the bridge between page and shell", () => {
       };
     });
     expect(found).toEqual({
-      total: 124,
+      total: 125,
       functions: 120,
       surface: "home",
       chrome: "inset",

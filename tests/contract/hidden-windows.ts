@@ -218,6 +218,27 @@ export const hiddenWindows: Point[] = [
       ),
   ],
   [
+    "a session cookie can be read, and gets an expiry without losing its other attributes",
+    (server) =>
+      withHidden(async (window) => {
+        await window.loadURL(server);
+        await window.webContents.executeJavaScript("document.cookie = 'member=ada; samesite=strict'; 0");
+        const { cookies } = window.webContents.session;
+        const [cookie] = await cookies.get({ session: true });
+        assert.deepEqual([cookie?.name, cookie?.hostOnly, cookie?.sameSite], ["member", true, "strict"]);
+        const { name, value, sameSite } = cookie!;
+        const expirationDate = Math.round(Date.now() / 1_000) + 1_000;
+        await cookies.set({ url: server, name, value, sameSite, expirationDate });
+        assert.deepEqual(await cookies.get({ session: true }), []);
+        const [now] = await cookies.get({});
+        assert.deepEqual(
+          [now?.value, now?.hostOnly, now?.sameSite, now?.expirationDate],
+          ["ada", true, "strict", expirationDate],
+        );
+        await window.webContents.session.clearStorageData();
+      }),
+  ],
+  [
     "what an in-memory partition stored is shared by its windows until it is cleared",
     async (server) => {
       const read = "(localStorage.seen ?? '-') + (document.cookie || '-')";

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import type { TabState } from "../../../bridge/records.ts";
 import { LAYOUT_RESET_EVENT } from "../../foundation/layout-sizes.ts";
+import { signedInAccount } from "../../foundation/session/token-store.ts";
 import { localStore } from "../../foundation/storage.ts";
 import { addToast } from "../../ui/index.ts";
 import {
@@ -11,7 +12,7 @@ import {
   PANEL_MIN_WIDTH,
   readWorkbenchState,
   SIDE_PANEL_ID,
-  WORKBENCH_KEY,
+  storeWorkbenchState,
   WorkbenchContext,
   withOpen,
   withoutTab,
@@ -25,10 +26,11 @@ function isWritten() {
   return at.matches("input, textarea") ? (at as HTMLInputElement).value !== "" : (at as HTMLElement).isContentEditable;
 }
 
-/** State of the side panel. Persisted, so that tabs and sizes are restored after a restart. */
+/** State of this window's side panel. Persisted, so that tabs and sizes are restored after a restart. */
 export function WorkbenchProvider({ children }: { children: ReactNode }) {
   const [state, setState] = useState(readWorkbenchState);
-  useEffect(() => localStore.set(WORKBENCH_KEY, JSON.stringify(state)), [state]);
+  const [account] = useState(signedInAccount);
+  useEffect(() => storeWorkbenchState(state, account), [state, account]);
   const [pages, setPages] = useState<Readonly<Record<string, TabState>>>({});
   /** After the person has closed the panel, pages and agents can't open it again. */
   const closedByPerson = useRef(false);

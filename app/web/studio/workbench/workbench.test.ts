@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { readWorkbenchState, withoutTab } from "./workbench.ts";
+import { readWorkbenchState, storeWorkbenchState, withoutTab, withTab } from "./workbench.ts";
 import { readVideoLink } from "./workbench-video.tsx";
 
 const canvas = (id: string) => ({ id, kind: "canvas" }) as const;
@@ -31,6 +31,37 @@ test.each([
   const value = typeof stored === "object" && stored ? JSON.stringify(stored) : stored;
   vi.stubGlobal("window", { localStorage: { getItem: () => value } });
   expect(readWorkbenchState()).toEqual(expected);
+});
+
+test("each window changes only its own tabs; after a restart, the first window has the tabs of all", () => {
+  const storage = () => {
+    const values = new Map<string, string>();
+    return { getItem: (key: string) => values.get(key) ?? null, setItem: (key: string, value: string) => values.set(key, value) };
+  };
+  const localStorage = storage();
+  /** Opens a window of the studio. Returns a function that loads its page, changes the panel and returns its tabs. */
+  const openWindow = (isAdditionalWindow: boolean) => {
+    const window = { localStorage, sessionStorage: storage(), velmoDesktop: { isAdditionalWindow } };
+    return (change = (state: ReturnType<typeof readWorkbenchState>) => state) => {
+      vi.stubGlobal("window", window);
+      const state = change(readWorkbenchState());
+      storeWorkbenchState(state, null);
+      return state.tabs.map(({ id }) => id).join("");
+    };
+  };
+  const add =
+    (...ids: string[]) =>
+    (state: ReturnType<typeof readWorkbenchState>) =>
+      ids.reduce((before, id) => withTab(before, canvas(id)), state);
+  const first = openWindow(false);
+  const second = openWindow(true);
+  expect(first(add("a", "b", "c"))).toBe("abc");
+  expect(second()).toBe("");
+  expect(second(add("d", "e", "f"))).toBe("def");
+  expect(first((state) => withoutTab(state, "b"))).toBe("ac");
+  expect(second((state) => withoutTab(state, "d"))).toBe("ef");
+  expect(openWindow(false)()).toBe("acef");
+  expect(readWorkbenchState()).toMatchObject({ open: true, activeId: "c" });
 });
 
 test.each([

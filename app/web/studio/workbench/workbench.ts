@@ -4,7 +4,8 @@ import type { VelmoDesktop } from "../../../bridge/channels.ts";
 import type { TabState } from "../../../bridge/records.ts";
 import { scopeToAccount } from "../../foundation/account-storage.ts";
 import { getDesktopBridge } from "../../foundation/desktop.ts";
-import { localStore } from "../../foundation/storage.ts";
+import { signedInAccount } from "../../foundation/session/token-store.ts";
+import { localStore, tabStore } from "../../foundation/storage.ts";
 
 export type PanelTabKind = "files" | "browser" | "canvas" | "video";
 /** `url` and `title` are the latest of a browser tab. For a video, `title` is its file name. */
@@ -66,11 +67,9 @@ const isTab = (value: unknown): value is PanelTab => {
   return typeof id === "string" && /^[\w-]{1,64}$/.test(id) && PANEL_TAB_KINDS.includes(kind as PanelTabKind);
 };
 
-/** Reads the account's stored panel state. Invalid values are replaced by defaults. */
-export function readWorkbenchState(): WorkbenchState {
-  scopeToAccount(WORKBENCH_KEY);
-  const stored = localStore.read(WORKBENCH_KEY) as Partial<Record<keyof WorkbenchState, unknown>> | null;
-  const { open, expanded, width, tabs, activeId } = stored ?? {};
+/** Parses a stored panel state. Invalid values are replaced by defaults. */
+function parseState(stored: unknown): WorkbenchState {
+  const { open, expanded, width, tabs, activeId } = (stored ?? {}) as Partial<Record<keyof WorkbenchState, unknown>>;
   // Video tabs aren't restored: the object URL of a local file is only valid until the page closes.
   const known = (Array.isArray(tabs) ? tabs : []).filter(isTab).filter(({ kind }) => kind !== "video");
   const kept = known.map(({ id, kind, url, title }) => ({
@@ -86,6 +85,33 @@ export function readWorkbenchState(): WorkbenchState {
     tabs: kept,
     activeId: (kept.find(({ id }) => id === activeId) ?? kept[0])?.id ?? null,
   };
+}
+
+const isAdditionalWindow = () => getDesktopBridge()?.isAdditionalWindow === true;
+/** sessionStorage key for this window's own state, which a reload restores. */
+const windowKey = (account: string | null) => `${WORKBENCH_KEY}:${account ?? ""}`;
+
+/** Reads the account's panel state. The first window restores the tabs of all windows, additional ones start without tabs. */
+export function readWorkbenchState(): WorkbenchState {
+  scopeToAccount(WORKBENCH_KEY);
+  const own = tabStore.read(windowKey(signedInAccount()));
+  if (own) return parseState(own);
+  const stored = parseState(localStore.read(WORKBENCH_KEY));
+  return isAdditionalWindow() ? { ...stored, open: false, expanded: false, tabs: [], activeId: null } : stored;
+}
+
+/** Stores this window's panel state. In the list that all windows share, only this window's own tabs are changed. */
+export function storeWorkbenchState(state: WorkbenchState, account: string | null) {
+  const key = windowKey(account);
+  const before = parseState(tabStore.read(key));
+  tabStore.set(key, JSON.stringify(state));
+  const stored = parseState(localStore.read(WORKBENCH_KEY));
+  const own = new Set([...before.tabs, ...state.tabs].map(({ id }) => id));
+  const others = stored.tabs.filter(({ id }) => !own.has(id));
+  const shared = isAdditionalWindow()
+    ? { ...stored, tabs: [...others, ...state.tabs] }
+    : { ...state, tabs: [...state.tabs, ...others] };
+  localStore.set(WORKBENCH_KEY, JSON.stringify(shared));
 }
 
 /** Adds a tab, or selects it if it exists. With `background`, the current tab stays selected. */

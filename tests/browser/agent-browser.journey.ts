@@ -16,12 +16,13 @@ let allowed: Started["allowed"];
 let person: Started["person"];
 let page: Started["page"];
 let posted: Started["posted"];
+let agent: Started["agent"];
 let call: Started["call"];
 let open: Started["open"];
 let asked: Started["asked"];
 
 beforeAll(async () => {
-  ({ tabs, allowed, person, page, posted, call, open, asked } = await startAgentBrowser());
+  ({ tabs, allowed, person, page, posted, agent, call, open, asked } = await startAgentBrowser());
 });
 
 test("a page is read with its frames, each with its own site's permission, and without the content of secret fields", async () => {
@@ -52,6 +53,17 @@ test("a page is read with its frames, each with its own site's permission, and w
   allowed.add("localhost");
   expect(await call("read_page", { filter: "interactive" })).toMatch(/- button "Win a car" \[ref_\d+\]/);
   allowed.delete("localhost");
+});
+
+test("for a PDF, the agent is told to take screenshots instead of reading the viewer's buttons", async () => {
+  const pdf = `%PDF-1.4
+1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj
+2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj
+3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 300 300]>>endobj
+trailer<</Root 1 0 R>>`;
+  await call("tabs_create", { url: page(pdf, "127.0.0.1", "application/pdf") });
+  for (const name of ["read_page", "get_page_text"]) expect(await call(name)).toMatch(/^This tab shows a PDF.*screenshot/);
+  expect((await agent.call("screenshot")).content).toContainEqual(expect.objectContaining({ type: "image" }));
 });
 
 test("the start of a long page has the same outline as in the whole page", async () => {
@@ -306,7 +318,7 @@ test("closing the agent's tab leaves the person's own tabs alone", async () => {
   const { id } = await open("Mine");
   tabs.closeTab(id);
   const before = tabs.list().map(({ url }) => url);
-  expect(await call("navigate", { url: page("Next") })).toMatch(/^FAILED The tab you used last is closed/);
+  expect(await call("navigate", { url: page("Next") })).toMatch(/^FAILED The tab you used last is closed or in another window/);
   expect(tabs.list().map(({ url }) => url)).toEqual(before);
 });
 

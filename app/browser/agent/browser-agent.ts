@@ -21,13 +21,15 @@ import { createElementRefs } from "./element-refs.ts";
 import { createPageActions } from "./page-actions.ts";
 import { describeTab, pageContent, quote, redactUrl } from "./page-content.ts";
 import type { Part } from "./partial-accessibility-tree.ts";
-import { readText, readTree } from "./read-page.ts";
+import { isPdf, readText, readTree } from "./read-page.ts";
 import { pageSiteUrl, refusalOf } from "./site-access.ts";
 import type { SiteConsent } from "./site-consent.ts";
 import { captureTab } from "./tab-screenshot.ts";
 import { ACTING_TOOLS } from "./tool-definitions.ts";
 
 const CHANGED = "The page changed while it was read. Try again once it has loaded.";
+const SHOWS_PDF =
+  "This tab shows a PDF, whose text can't be read here. Take a screenshot to see its page, and scroll to see the next ones.";
 const ONLY_WEB = "That address cannot be opened: the browser opens web pages only (http and https).";
 
 const WHY_NO_PAGE: Partial<Record<GithubPageName, string>> = {
@@ -37,8 +39,8 @@ const WHY_NO_PAGE: Partial<Record<GithubPageName, string>> = {
 };
 
 export type Collaborators = {
-  /** Tabs of the window in which the agent works; null if no window is open. */
-  tabs: () => AgentTabs | null;
+  /** Tabs of the window in which the task's agent works; null if no window is open. */
+  tabs: (task: string | null) => AgentTabs | null;
   /** Whether the agent may use a URL. Asks the person if the site is new. */
   permit: SiteConsent["permitAgentSite"];
   /** The same, without asking. */
@@ -64,7 +66,7 @@ function agentUrl(input: unknown): string | null {
 }
 
 export function createBrowserAgent({
-  tabs: currentTabs,
+  tabs: tabsOf,
   permit,
   access,
   confirm,
@@ -79,8 +81,8 @@ export function createBrowserAgent({
   const lastTabs = new Map<string | null, string>();
   /** Tabs that were empty until a task loaded a page in them, with that task. */
   const filled = new Map<string, string | null>();
-  /** Tabs in which an agent is working, with its task. */
-  const driven = new Map<string, string | null>();
+  /** Tabs in which an agent is working, with its task and the tabs of their window. */
+  const driven = new Map<string, { task: string | null; tabs: AgentTabs }>();
   const inQueue = createKeyedQueue();
 
   /** Why the person didn't allow a site to which a page led during this call, or null. */
@@ -97,7 +99,7 @@ export function createBrowserAgent({
   });
 
   function drive(tabs: AgentTabs, id: string, task: string | null) {
-    driven.set(id, task);
+    driven.set(id, { task, tabs });
     tabs.markDriving(id, siteGate());
   }
 
@@ -129,7 +131,9 @@ export function createBrowserAgent({
     if (!id) throw new Error("No tab is open in the side panel. Call tabs_create to open one.");
     if (!open.some((tab) => tab.id === id)) {
       // Don't fall back to another tab: it may contain the person's work.
-      throw new Error("The tab you used last is closed. Call tabs_create to open one, or name another from tabs_list.");
+      throw new Error(
+        "The tab you used last is closed or in another window. Call tabs_create to open one, or name another from tabs_list.",
+      );
     }
     const { contents: page, visit } = tabs.inspect(id) ?? {};
     if (!page || visit === undefined) throw new Error(`Tab ${id} has no page yet. Navigate it somewhere first.`);
@@ -321,7 +325,8 @@ export function createBrowserAgent({
   }
 
   async function dispatch(name: string, args: ToolArguments): Promise<ToolResult> {
-    const tabs = currentTabs();
+    const task = await taskOf(name, args);
+    const tabs = tabsOf(task);
     if (!tabs) return failure("The side panel browser is not available: no Velmo window is open.");
     if (name === "tabs_list") return listTabs(tabs);
     if (name === "tabs_select") {
@@ -329,7 +334,6 @@ export function createBrowserAgent({
       if (tabs.select(id)) return { text: `Brought tab ${id} to the front.` };
       return failure("The user is writing in the tab that is in front, and it stays there. Tell them which tab to look at.");
     }
-    const task = await taskOf(name, args);
     if (name === "tabs_create") return createTab(tabs, args, task);
     if (name === "github_page") return showGithubPage(tabs, args, task);
     if (name === "tabs_close") return closeTab(tabs, args);
@@ -373,6 +377,9 @@ export function createBrowserAgent({
       drive(tabs, id, task);
       return act(name, args, tab, (ref) => elements.get(tabs, id, ref));
     }
+    if ((name === "read_page" || name === "get_page_text") && (await isPdf(await connectTo(tab.page, "read")))) {
+      return isStillThere(tab) ? { text: SHOWS_PDF } : failure(CHANGED);
+    }
     switch (name) {
       case "read_page": {
         const interactiveOnly = args.filter === "interactive";
@@ -409,15 +416,15 @@ export function createBrowserAgent({
     },
     /** The person wrote to a task: its agent may continue in its last tab and in the visible one. */
     personWrote(task: string) {
-      const tabs = currentTabs();
+      const tabs = tabsOf(task);
       for (const { id, shown } of tabs?.list() ?? []) if (shown || lastTabs.get(task) === id) tabs?.handBack(id);
     },
     /** A task's turn has ended: its agent is no longer working in any tab. */
     turnEnded(task: string) {
       for (const [id, by] of driven) {
-        if (by !== null && by !== task) continue;
+        if (by.task !== null && by.task !== task) continue;
         driven.delete(id);
-        currentTabs()?.rest(id);
+        by.tabs.rest(id);
       }
     },
   };

@@ -20,6 +20,12 @@ export const readableFrames = (frames: readonly PageFrame[], access: AccessTo) =
   return frames.filter(isOpen);
 };
 
+/** Whether the tab shows a PDF. Its text isn't in the DOM, which only contains the buttons of Chromium's viewer. */
+export async function isPdf(page: PageConnection): Promise<boolean> {
+  const [frame] = await framesOf(page);
+  return frame !== undefined && (await readIn(page, frame, "document.contentType")) === "application/pdf";
+}
+
 /** Returns the main text of a page and its frames. */
 export async function readText(page: PageConnection, access: AccessTo): Promise<string> {
   const frames = await framesOf(page);

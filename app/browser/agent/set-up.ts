@@ -17,6 +17,10 @@ import { createSiteConsent } from "./site-consent.ts";
 import { readAllowedSites, writeAllowedSites } from "./site-policy.ts";
 import { BROWSER_TOOLS } from "./tool-definitions.ts";
 
+/** Without its task, a call could read or change another task's tab. */
+const UNKNOWN_TASK =
+  "Another task used the browser in the same way at the same moment, so this call was not carried out. Repeat it.";
+
 type Collaborators = {
   windows: Pick<Windows, "agentStudioWindow">;
   browser: Pick<SideBrowser, "browserTabsOf">;
@@ -53,9 +57,10 @@ export function setUpBrowserAgent({
       understand: (stored) => writeAllowedSites(readAllowedSites(stored)),
     }),
   });
+  const originOf = createToolCallOrigins(engine.feed);
   const agent = createBrowserAgent({
-    tabs() {
-      const window = windows.agentStudioWindow();
+    tabs(task) {
+      const window = windows.agentStudioWindow(task);
       return window && browser.browserTabsOf(window);
     },
     permit: consent.permitAgentSite,
@@ -72,7 +77,11 @@ export function setUpBrowserAgent({
       const directory = named ?? (task === null ? undefined : engine.feed.turns.folders.folderOf(task));
       return githubPagesFor(await resolveToolDir({ directory }));
     },
-    taskOf: createToolCallOrigins(engine.feed),
+    async taskOf(tool, args) {
+      const task = await originOf(tool, args);
+      if (task === null && engine.feed.turns.working().length > 1) throw new Error(UNKNOWN_TASK);
+      return task;
+    },
   });
   engine.events.on("stopped", consent.endRun);
   engine.feed.turns.on("written", agent.personWrote);

@@ -26,3 +26,25 @@ test("a tool call is attributed to its task also if the engine's event arrives l
   expect(await found).toEqual(["ses_b", "ses_b"]);
   expect(await runToolCall(AbortSignal.abort(), () => taskOf("click", {}), { tool: "click", args: {} })).toBeNull();
 });
+
+test("the same call of two tasks is attributed to each of them, unless both start at the same moment", async () => {
+  const events = new EventEmitter();
+  const turns = { on() {}, onlyWorking: () => null, working: () => ["ses_a", "ses_b"], taskOf: (id: string) => id };
+  const taskOf = createToolCallOrigins({ on: events.on.bind(events), turns } as never);
+  const tell = (sessionID: string, status: string) => {
+    const part = { type: "tool", tool: "velmo_read_page", state: { status, input: {} }, sessionID, callID: "1" };
+    events.emit("event", { type: "message.part.updated", properties: { part } });
+  };
+  const startCall = () => {
+    const call = { tool: "read_page", args: {} };
+    return () => runToolCall(new AbortController().signal, () => taskOf("read_page", {}), call);
+  };
+  const [first, second] = [startCall(), startCall()];
+  tell("ses_a", "running");
+  expect(await first()).toBe("ses_a");
+  tell("ses_a", "running");
+  tell("ses_b", "running");
+  expect([await second(), await first()]).toEqual(["ses_b", "ses_a"]);
+  for (const status of ["completed", "running"]) for (const task of ["ses_a", "ses_b"]) tell(task, status);
+  expect(await startCall()()).toBeNull();
+});

@@ -13,30 +13,42 @@ const WAIT_MS = 30_000;
 const STEP_MS = 40;
 
 export function createToolCallOrigins(feed: Pick<EngineFeed, "on" | "turns">) {
-  const running = new Map<string, { tool: string; input: ToolArguments; task: string }>();
+  const running = new Map<string, { tool: string; input: ToolArguments; task: string; isMatched?: boolean }>();
+  /** Tasks of the calls that were matched with an event. */
+  const matched = new WeakMap<object, string>();
   feed.on("event", ({ type, properties }) => {
     if (type !== "message.part.updated" || properties.part.type !== "tool") return;
     const { tool, state, sessionID, callID } = properties.part;
     const id = `${sessionID} ${callID}`;
-    if (state.status === "running") running.set(id, { tool, input: state.input, task: feed.turns.taskOf(sessionID) });
+    const task = feed.turns.taskOf(sessionID);
+    if (state.status === "running") running.set(id, { ...running.get(id), tool, input: state.input, task });
     else if (state.status !== "pending") running.delete(id);
   });
   feed.turns.on("ended", ({ task }) => {
     for (const [id, call] of running) if (call.task === task) running.delete(id);
   });
 
-  /** Returns the task, or null if several tasks make the same call or no event matches. */
+  /** Returns the task, or null if several tasks start the same call at the same moment or no event matches. */
   return async function taskOf(tool: string, args: ToolArguments): Promise<string | null> {
     const only = feed.turns.onlyWorking();
     if (only) return only;
     // A tool may run another one, for which the engine sends no event.
-    const asked = currentCall() ?? { tool, args };
+    const call = currentCall();
+    const asked = call ?? { tool, args };
     for (let waited = 0; waited <= WAIT_MS && !callStopped(); waited += STEP_MS) {
+      const known = call && matched.get(call);
+      if (known) return known;
       const calls = [...running.values()].filter(
         (call) => call.tool.endsWith(`_${asked.tool}`) && isDeepStrictEqual(call.input, asked.args),
       );
-      const tasks = new Set(calls.map(({ task }) => task));
-      if (tasks.size) return tasks.size === 1 ? [...tasks][0]! : null;
+      // Several tasks may make the same call, such as reading a page. Each event belongs to one call.
+      const [first, ...others] = calls.filter(({ isMatched }) => !isMatched);
+      if (first && others.some(({ task }) => task !== first.task)) return null;
+      if (first && call) {
+        first.isMatched = true;
+        matched.set(call, first.task);
+      }
+      if (first) return first.task;
       if (!feed.turns.working().length) return null;
       await pause(STEP_MS);
     }

@@ -53,7 +53,7 @@ function lockAddress(folder: string): string {
   return process.platform === "linux" ? `\0${name}` : join(tmpdir(), name);
 }
 
-/** Whether a process has bound this socket. Only Linux lists them: elsewhere returns false. */
+/** Whether a process has bound this socket. Linux only. Elsewhere returns false, and the single-instance lock doesn't work. */
 const isBound = (path: string) =>
   process.platform === "linux" &&
   readFileSync("/proc/net/unix", "utf8")
@@ -72,10 +72,10 @@ class App extends EventEmitter {
   #lock: Server | null = null;
   #quitting = false;
   #ended = false;
-  #hurry: (() => void) | null = null;
+  #skipErrorBox: (() => void) | null = null;
 
-  /** Resolves when the person has read the last error box. The process waits for it before it exits. */
-  lastWords: () => Promise<unknown> = async () => {};
+  /** Resolves when the person has closed the last error box. The process exits only then. */
+  errorBoxClosed: () => Promise<unknown> = async () => {};
 
   readonly commandLine = {
     appendSwitch: (name: string) => void this.#switches.push(`--${name}`),
@@ -190,7 +190,7 @@ class App extends EventEmitter {
 
   quit = () => {
     // Quitting was requested again while an error box is open: don't wait for an answer any longer.
-    if (this.#ended) return this.#hurry?.();
+    if (this.#ended) return this.#skipErrorBox?.();
     const event = new Preventable();
     this.emit("before-quit", event);
     if (event.defaultPrevented) return;
@@ -205,10 +205,10 @@ class App extends EventEmitter {
   exit = (code = Number(process.exitCode ?? 0)) => {
     this.#ended = true;
     this.emit("quit", new Preventable(), code);
-    const hurried = new Promise<void>((resolve) => {
-      this.#hurry = resolve;
+    const skipped = new Promise<void>((resolve) => {
+      this.#skipErrorBox = resolve;
     });
-    void Promise.race([this.lastWords(), hurried])
+    void Promise.race([this.errorBoxClosed(), skipped])
       .then(() => windows.shutDown())
       .finally(() => process.exit(code));
   };

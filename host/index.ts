@@ -34,4 +34,4 @@ export const protocol = {
   handle: session.defaultSession.protocol.handle,
 };
 
-app.lastWords = errorBoxClosed;
+app.errorBoxClosed = errorBoxClosed;

@@ -80,6 +80,7 @@ export function serveClient(client: WebSocket, place: string, main: RpcTarget, o
     unread++;
     lane.send(data.toString());
     if (client.isPaused) return;
+    // Backpressure: read the next message in the next turn of the event loop.
     client.pause();
     setImmediate(() => client.resume());
   });

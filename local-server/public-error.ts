@@ -4,7 +4,7 @@ import type { WorkspaceErrorCode } from "../server-api/index.ts";
 /** An error whose message is shown to the person. All other errors are logged and replaced by a general message. */
 export class PublicError extends Error {}
 
-/** The account or team has no AI tokens left. */
+/** The quota of AI tokens is used up, of an account, team or startup. */
 export class UsageLimit extends PublicError {}
 
 /** Why a workspace or an app can't be opened. The page chooses what it shows by `code`. */

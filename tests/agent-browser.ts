@@ -3,7 +3,7 @@ import { app, BaseWindow, type DownloadItem, type WebContents, WebContentsView }
 import type { GithubPagesAnswer } from "../app/bridge/workspace-records.ts";
 import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
 import { BROWSER_TOOLS } from "../app/browser/agent/tool-definitions.ts";
-import { noteSaved } from "../app/browser/downloads.ts";
+import { recordDownload } from "../app/browser/downloads.ts";
 import { createFormRecovery } from "../app/browser/form-recovery.ts";
 import { createPageLogs } from "../app/browser/page-logs.ts";
 import { createBrowserTabs } from "../app/browser/tabs.ts";
@@ -53,7 +53,7 @@ export async function startAgentBrowser() {
       if (!prepared) {
         logs.observe(view.webContents.session);
         view.webContents.session.on("will-download", (_event: unknown, file: DownloadItem, page: WebContents) =>
-          noteSaved(page, file),
+          recordDownload(page, file),
         );
       }
       prepared = true;

@@ -1,6 +1,7 @@
-/** State of the local workspace in a window. Plain data only, without Node.js or DOM types. */
+/** State of a window: its local folder, task and running project. Plain data only, without Node.js or DOM types. */
 import type { RunnerSnapshot } from "./runner-records.ts";
 
+/** State of a window's local folder, not of a cloud workspace. */
 export type WorkspaceSnapshot = {
   /** The window's folder. */
   folder: { dir: string; name: string; exists: boolean } | null;

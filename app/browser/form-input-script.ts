@@ -10,7 +10,7 @@ export const WORLD = "velmo";
 
 /** Text or selection that the person entered in a field. */
 export type FieldInput = {
-  /** Id within its document. */
+  /** Id within the document. */
   id: number;
   /** Time of the input, in ms since 1970. */
   at: number;
@@ -20,10 +20,7 @@ export type FieldInput = {
   words: string;
   /** Whether the text is still in the field. */
   isThere: boolean;
-  /**
-   * Whether the person submitted the form, or the text left the field after their own click or key press. It has most likely been saved by
-   * the site.
-   */
+  /** The text was probably submitted: the person sent the form, or the field was emptied after their click or key press. */
   byPerson: boolean;
 };
 export type FormInputReport = { document: string; frame: string; fields: FieldInput[] };

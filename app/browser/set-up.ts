@@ -16,7 +16,7 @@ import type { Windows } from "../window/main-window.ts";
 import { ALLOWED_PERMISSIONS } from "../window/permissions.ts";
 import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
 import { contextMenu } from "./context-menu.ts";
-import { noteSaved } from "./downloads.ts";
+import { recordDownload } from "./downloads.ts";
 import { createFormRecovery, type FormRecovery, readKept } from "./form-recovery.ts";
 import { askToLeave, askToRepeat } from "./navigation-prompts.ts";
 import { createPageLogs } from "./page-logs.ts";
@@ -69,7 +69,7 @@ export function setUpBrowser(
       own.setPermissionCheckHandler((_page: unknown, permission: string) => ALLOWED_PERMISSIONS.includes(permission));
       own.on("will-download", (event: { preventDefault: () => void }, file: DownloadItem, page: WebContents | undefined) => {
         if (page && !maySaveFile(page)) event.preventDefault();
-        else if (page) noteSaved(page, file);
+        else if (page) recordDownload(page, file);
       });
       logs.observe(own);
     }

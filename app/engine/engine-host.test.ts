@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { createCommands } from "./commands/commands.ts";
 import { createEngineHost } from "./engine-host.ts";
 import { engineFolder, OPENCODE_EXE } from "./find-engine.ts";
-import { createEngineNote } from "./stale-engines.ts";
+import { createEnginePortFile } from "./stale-engines.ts";
 
 let folder: string;
 beforeEach(() => {
@@ -35,7 +35,7 @@ describe.skipIf(process.platform === "win32")("an engine that cannot start", () 
       projectFolder: () => folder,
       instructionsPath: () => join(folder, "instructions.md"),
       beforeUse: async () => {},
-      note: createEngineNote(join(folder, "code-server.json")),
+      portFile: createEnginePortFile(join(folder, "code-server.json")),
       commands: createCommands(),
     });
     host.lendTools({ label: "tools", ...tools });

@@ -14,7 +14,7 @@ import { engineConfigHome, engineCredentials, engineEnvironment, withEngineEnvir
 import { backUpDamagedStore, compactStore, deleteFolderCopies, engineStore, isStoreDamaged } from "./engine-store.ts";
 import { OPENCODE_EXE } from "./find-engine.ts";
 import { codeModelEntry, FALLBACK_CODE_MODEL, FALLBACK_CODE_MODELS, fetchCodeCatalog } from "./model-catalog.ts";
-import { type EngineNote, stopEnginesOn } from "./stale-engines.ts";
+import { type EnginePortFile, stopEnginesOn } from "./stale-engines.ts";
 import { type IsHeld, type Routes, startTokenProxy } from "./token-proxy.ts";
 
 const START_LIMIT = 120_000;
@@ -37,7 +37,7 @@ export type HostSettings = {
   instructionsPath: (folder: string) => string;
   /** Called with each new engine before anything else can use it. */
   beforeUse: (origin: string, authorization: string) => Promise<unknown>;
-  note: EngineNote;
+  portFile: EnginePortFile;
 };
 type Collaborators = HostSettings & {
   /** Runs the agent's commands. */
@@ -66,7 +66,7 @@ type Run = {
 
 /** Manages the coding engine: it is started when first needed, for the account that is signed in, and never runs twice. */
 export function createEngineHost(collaborators: Collaborators) {
-  const { dataFolder, routes, modelOverride, offline, readToken, findEngine, productSite, note, commands, isHeld } =
+  const { dataFolder, routes, modelOverride, offline, readToken, findEngine, productSite, portFile, commands, isHeld } =
     collaborators;
   const events = new EventEmitter<EngineEvents>();
   const toolSets: ToolSet[] = [];
@@ -106,7 +106,7 @@ export function createEngineHost(collaborators: Collaborators) {
   async function start(run: Run, window: BaseWindow | null, earlier: Promise<unknown>): Promise<RunningEngine> {
     const { signal } = run.over;
     await earlier;
-    await note.cleanupStaleOpencodeServe();
+    await portFile.cleanupStaleOpencodeServe();
     const token = await readToken(window);
     signal.throwIfAborted();
     deleteFolderCopies(dataFolder).catch((error) => console.warn("[velmo] old copies of folders:", error.message));
@@ -163,7 +163,7 @@ export function createEngineHost(collaborators: Collaborators) {
       const port = await freePort();
       signal.throwIfAborted();
       // Record the port before the process exists: if this process dies during the start, the next one can find the engine and end it.
-      note.rememberCodeServer(port);
+      portFile.rememberCodeServer(port);
       run.port = port;
       return withEngineEnvironment(changes, workingFolder, () =>
         createOpencodeServer({ hostname: "127.0.0.1", port, timeout: START_LIMIT, config, signal: run.kill.signal }),
@@ -220,7 +220,7 @@ export function createEngineHost(collaborators: Collaborators) {
     // An aborted start finishes its current step, which may open more resources. Close them afterwards.
     await run.ready.catch(() => {});
     await Promise.all(run.closers.splice(0).map((closeOne) => closeOne().catch(() => {})));
-    if (run.port) note.forget(run.port);
+    if (run.port) portFile.forget(run.port);
   }
 
   /** Ends the engine if it belongs to another account than the one that is signed in now. */
@@ -263,7 +263,7 @@ export function createEngineHost(collaborators: Collaborators) {
     async shutdownCodeAgent() {
       if (current) return void (await end(current));
       // Also end what a crashed run left behind. The next start waits for that.
-      ended = ended.then(() => Promise.all([note.cleanupStaleOpencodeServe(), commands.end()]));
+      ended = ended.then(() => Promise.all([portFile.cleanupStaleOpencodeServe(), commands.end()]));
       await ended;
     },
     codeServerOrigin: () => current?.engine?.origin ?? null,

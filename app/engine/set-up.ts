@@ -13,7 +13,7 @@ import type { KeepFirst } from "./permissions/permission-requests.ts";
 import { createInstructions } from "./prompts/instructions.ts";
 import { createMessageScope } from "./prompts/message-scope.ts";
 import { watchCodeRuns } from "./run-reports.ts";
-import { createEngineNote } from "./stale-engines.ts";
+import { createEnginePortFile } from "./stale-engines.ts";
 import { createSupervisedEngine } from "./supervised-engine.ts";
 
 type Collaborators = {
@@ -45,8 +45,8 @@ export function setUpEngine(collaborators: Collaborators) {
   const { windows, uiUrl, appUrl, session, offline, devEnv, workspace, identify } = collaborators;
   const dataFolder = app.getPath("userData");
   const instructions = createInstructions(collaborators.instructionsFile);
-  const note = createEngineNote(join(dataFolder, "code-server.json"));
-  const brokeOff = note.isThere();
+  const portFile = createEnginePortFile(join(dataFolder, "code-server.json"));
+  const brokeOff = portFile.hasSavedPort();
   const tokens = createTokenReader({
     kept: session.get,
     homePage: (window) => windows.homeView(window)?.webContents,
@@ -79,7 +79,7 @@ export function setUpEngine(collaborators: Collaborators) {
     projectFolder: currentCodeProject,
     instructionsPath: instructions.instructionsPath,
     beforeUse: (...access) => workspace().seedApprovedFolders(...access),
-    note,
+    portFile,
     scopeMessage,
     keepFirst: (...call) => workspace().changes.keepFirst(...call),
     previewRunAutoAllowed: (...run) => workspace().previewRunAutoAllowed(...run),

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
 import { freePort } from "../programs/ports.ts";
-import { createEngineNote, isStaleServeCommand } from "./stale-engines.ts";
+import { createEnginePortFile, isStaleServeCommand } from "./stale-engines.ts";
 
 test.each([
   ["opencode serve --hostname=127.0.0.1 --port=4096", 4096, true],
@@ -18,7 +18,7 @@ test.each([
 describe.skipIf(process.platform === "win32")("the record of an engine", () => {
   const folder = mkdtempSync(join(tmpdir(), "velmo-note-"));
   const file = join(folder, "code-server.json");
-  const { rememberCodeServer, cleanupStaleOpencodeServe, forget } = createEngineNote(file);
+  const { rememberCodeServer, cleanupStaleOpencodeServe, forget } = createEnginePortFile(file);
   /** Starts a fake engine that runs a command in another process group. */
   function engine(port: number, { stubborn = false } = {}) {
     const script = `${stubborn ? 'trap "" TERM; ' : ""}(exec setsid sleep ${port}) & wait; wait`;

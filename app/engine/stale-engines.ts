@@ -5,7 +5,8 @@
 import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { endProcesses, endWindowsTree, listProcesses } from "../programs/processes.ts";
 
-const GRACE = 2_000;
+/** Time between SIGTERM and SIGKILL. */
+const GRACE_MS = 2_000;
 
 const isPort = (port: number) => Number.isInteger(port) && port > 0;
 
@@ -31,15 +32,15 @@ export async function stopEnginesOn(port: number) {
   try {
     const found = await enginesOn(port);
     if (process.platform === "win32") await Promise.all(found.map((pid) => endWindowsTree(pid)));
-    else await endProcesses(found, { graceMs: GRACE });
+    else await endProcesses(found, { graceMs: GRACE_MS });
   } catch (error) {
     console.error("cleanupStaleOpencodeServe:", error);
   }
 }
 
 /** Records the engine's port in a file, so that a later start can end an engine that outlived the application. */
-export function createEngineNote(file: string) {
-  function notedPort(): number | null {
+export function createEnginePortFile(file: string) {
+  function savedPort(): number | null {
     try {
       const port = Number(JSON.parse(readFileSync(file, "utf8"))?.port);
       return isPort(port) ? port : null;
@@ -48,24 +49,25 @@ export function createEngineNote(file: string) {
     }
   }
 
-  /** Deletes the record, unless it already contains the port of another engine. */
+  /** Deletes the file, unless it already contains the port of another engine. */
   function forget(port: number) {
-    if (notedPort() === port) rmSync(file, { force: true });
+    if (savedPort() === port) rmSync(file, { force: true });
   }
 
   return {
+    /** Saves the engine's port. */
     rememberCodeServer(port: number) {
       try {
         writeFileSync(file, JSON.stringify({ port, startedBy: process.pid }), { mode: 0o600 });
       } catch {
-        // Continue without the record: only a later start needs it to find this engine.
+        // Continue without the file: only a later start needs the port, to find this engine.
       }
     },
     forget,
-    isThere: () => notedPort() !== null,
+    hasSavedPort: () => savedPort() !== null,
     /** Ends the recorded engine. Never rejects. */
     async cleanupStaleOpencodeServe() {
-      const port = notedPort();
+      const port = savedPort();
       if (port === null) return;
       await stopEnginesOn(port);
       forget(port);
@@ -73,4 +75,4 @@ export function createEngineNote(file: string) {
   };
 }
 
-export type EngineNote = ReturnType<typeof createEngineNote>;
+export type EnginePortFile = ReturnType<typeof createEnginePortFile>;

@@ -241,6 +241,7 @@ async function* wholeLines(body: Readable): AsyncGenerator<Buffer> {
   if (held.length) yield Buffer.concat(held);
 }
 
+/** Backpressure: resolves when the client has read the sent data, or has disconnected. */
 const drained = (response: ServerResponse) =>
   new Promise<void>((resolve) => {
     const go = () => {

@@ -130,7 +130,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
       });
       if (answer !== 0) return { ok: false, cancelled: true, message: "Switch cancelled." };
       store.updateProject(dir, { filtersAllowed: filters });
-      // Check again: the person allowed exactly these programs, and the settings may have changed meanwhile.
+      // Race condition: check again, because the person allowed exactly these programs, and the settings may have changed since.
       return switchBranch(window, dir, name);
     }
     const why = whyNotNow(dir);

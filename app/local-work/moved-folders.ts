@@ -6,11 +6,13 @@ import { folderKey, foldersOverlap, sameFolder } from "../common/folders.ts";
 
 export type MovedFolder = { from: string; to: string };
 
-/** Returns the topmost folder that was moved: parents with the same name that are gone, too, were moved with the project. */
-function movedParent(from: string, to: string): MovedFolder {
+/**
+ * Returns the topmost folder that was moved. A parent counts as moved if its old path is gone and the folder below it kept its name.
+ */
+function topmostMovedFolder(from: string, to: string): MovedFolder {
   const parent = dirname(from);
   const isMoved = basename(from) === basename(to) && parent !== dirname(parent) && !existsSync(parent);
-  return isMoved ? movedParent(parent, dirname(to)) : { from, to };
+  return isMoved ? topmostMovedFolder(parent, dirname(to)) : { from, to };
 }
 
 /**
@@ -18,7 +20,7 @@ function movedParent(from: string, to: string): MovedFolder {
  * same parent. Omits folders that are still at their old path, and symbolic links: they may lead to a folder that the person didn't choose.
  */
 export function findMovedFolders(from: string, to: string, known: Iterable<string>): MovedFolder[] {
-  const parent = movedParent(from, to);
+  const parent = topmostMovedFolder(from, to);
   const moved = new Map([[folderKey(from), { from, to }]]);
   for (const folder of known) {
     const isInside = foldersOverlap(folder, parent.from) && folderKey(folder).length >= folderKey(parent.from).length;

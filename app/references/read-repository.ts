@@ -47,7 +47,7 @@ export async function readRepository(
     if (bytes.subarray(0, BINARY_TEST_BYTES).includes(0)) return unreadable(`${path} is a binary file.`);
     return { ok: true, kind: "file", path, ...windowOf(bytes.toString("utf8"), offset, limit) };
   } catch {
-    // The copy was replaced or deleted in the meantime.
+    // Race condition: the copy was replaced or deleted during the call.
     return unreadable(`There is no ${asked || "."} in the reference.`);
   }
 }

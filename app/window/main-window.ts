@@ -32,8 +32,8 @@ type Collaborators = {
   events: WindowEvents;
 };
 
-/** Maximum number of reloads per minute after the studio page's process crashed. */
-const MAX_LOSSES = 3;
+/** Rate limit for reloading the studio page after its process has crashed. Above it, the page isn't reloaded. */
+const MAX_RELOADS_PER_MINUTE = 3;
 
 /** Creates the windows with their home views, and finds a window for callers that have none. */
 export function createWindows({ uiUrl, appUrl, title, folder, preload, events }: Collaborators) {
@@ -134,7 +134,7 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
       console.warn("[velmo] home renderer gone:", reason);
       losses = [...losses.filter((at) => at > Date.now() - 60_000), Date.now()];
       // The system may kill the process when memory is low, so reload. A page that crashes again and again isn't reloaded.
-      if (reason !== "clean-exit" && losses.length <= MAX_LOSSES) void page.loadURL(uiUrl).catch(() => {});
+      if (reason !== "clean-exit" && losses.length <= MAX_RELOADS_PER_MINUTE) void page.loadURL(uiUrl).catch(() => {});
     });
 
     const look = () => events.lookAtToken(window);

@@ -298,6 +298,7 @@ export function createBilling({ store, settings, till }: Collaborators) {
 
     hasTokens: (accountId: string) => hasTokens(billingRecord(accountId)),
     purseOf: (accountId: string) => accountId,
+    /** Throws if the account's quota of AI tokens is used up. */
     mayAsk(accountId: string, setAside: number) {
       const book = billingRecord(accountId);
       if (hasTokens(book, setAside)) return;

@@ -502,6 +502,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     /** Charges model calls to the account's active team, otherwise to the account itself. */
     allowance: {
       purseOf: (accountId: string) => payingTeam(accountId)?.id ?? allowance.purseOf(accountId),
+      /** Throws if the quota of AI tokens is used up. */
       mayAsk(accountId: string, setAside: number) {
         const team = payingTeam(accountId);
         if (!team) return allowance.mayAsk(accountId, setAside);

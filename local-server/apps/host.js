@@ -1,4 +1,4 @@
-// The program around an app, in a separate process. Gives the server access to the app's object, and isolates the app from everything else.
+// Sandbox for an app's code, in a separate process. Only the server can call the app's object.
 import { DurableObject, WorkerEntrypoint } from "cloudflare:workers";
 import { newWorkersRpcResponse, RpcTarget } from "./capnweb.js";
 import ENTRY from "./entry.txt";

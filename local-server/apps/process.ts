@@ -97,7 +97,7 @@ function findProgram(): string | null {
   }
 }
 
-/** Starts apps. Each runs in its own process without access to the network and to files. */
+/** Starts apps. Each runs in a sandbox: its own process, without access to the network and to files. */
 export function createAppProcesses(
   folder: string,
   quota: Pick<StorageQuota, "limitsOf" | "maxFileBytes">,

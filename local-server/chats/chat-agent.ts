@@ -248,7 +248,7 @@ export function createChatAgent({
       { role: "user", content: mentionsToText(first.content.message, first.content.capsules).slice(0, 4_000) },
     ];
     const { said } = await askModel(ai, accountId, { model, messages }, AbortSignal.timeout(60_000));
-    // The person may have renamed or deleted the chat in the meantime.
+    // Race condition: the person may have renamed or deleted the chat while the model was writing the title.
     if (said.trim() && before !== undefined && titleNow() === before) chats.rename(workspaceId, chatId, said);
   }
 

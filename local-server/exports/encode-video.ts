@@ -30,6 +30,7 @@ export async function createVideoEncoder(framesASecond: number) {
   }
   return {
     async add(picture: Uint8Array) {
+      // Backpressure: wait until ffmpeg has read the image.
       if (!program.stdin.write(picture)) await Promise.race([once(program.stdin, "drain"), ended]);
       if (program.exitCode !== null) throw new Error(`ffmpeg: ${complaint}`);
     },

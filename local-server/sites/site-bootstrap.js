@@ -90,7 +90,7 @@ dialog p { margin: 0 0 16px }
   let calls = 0;
   let waiting = 0;
   const lost = () => new Error("The connection was lost. Try again in a moment.");
-  /** Sends a call again after a lost connection, with the same idempotency key: the server runs it once. */
+  /** Retries a call after a lost connection, with the same idempotency key: the server runs the call once. */
   const ask = async (name, values) => {
     const key = `${page}/${++calls}`;
     for (let left = 5; ; left--) {

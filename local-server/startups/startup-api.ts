@@ -35,6 +35,7 @@ export function createStartupApi({ store, settings, startups, keys, modelApi, ow
   /** Charges calls to the startup's tokens, not to the account's. */
   const allowance: Allowance = {
     purseOf: (accountId) => `startup ${accountId}`,
+    /** Throws if the startup's monthly quota of AI tokens is used up. */
     mayAsk(accountId, setAside) {
       if (usedIn(accountId, thisMonth()) + setAside >= settings().startupPlan.monthlyTokens)
         throw new UsageLimit("This month’s tokens are used up. The next ones come on the first day of the month (UTC).");

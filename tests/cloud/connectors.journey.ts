@@ -140,7 +140,7 @@ test("a new connection has access only to what the person picks on the service's
   await until(async () => expect(await page.getByRole("combobox", { name: "Message" }).inputValue()).toContain("Cardamom buns"));
 });
 
-test("another person's workspace opens after an own account was verified for the data that it shows", async () => {
+test("a shared workspace opens after the person has proved access to its data with an account of their own", async () => {
   const owner = await newPerson(app, "noor");
   const { url } = await owner.account.connectAccount("sample-tracker");
   const accountId = new Promise<string>((resolve) => {
@@ -242,7 +242,7 @@ test("a proposed connection doesn't block members from the apps, and needs no ve
   await message.waitFor();
   expect(await question(guest).count()).toBe(0);
 
-  // In an accepted app, the connection affects everyone while the app has it.
+  // All members must verify their access while an accepted app uses the connection.
   const { gatekeeperId } = (await workspace.listPreApprovableActions())[0]!;
   const name = await launchBoard.bindWithSuggestedName(gatekeeperId);
   for (const theirs of [editor, guest]) await question(theirs).getByRole("button", { name: "Cancel" }).waitFor();

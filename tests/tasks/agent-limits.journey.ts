@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
-import { createEngineNote } from "../../app/engine/stale-engines.ts";
+import { createEnginePortFile } from "../../app/engine/stale-engines.ts";
 import { createPartialAnswers } from "../../app/engine/studio/partial-answers.ts";
 import { createSupervisedEngine } from "../../app/engine/supervised-engine.ts";
 import { newHome, until } from "../launch.ts";
@@ -31,7 +31,7 @@ beforeAll(async () => {
     projectFolder: () => home,
     instructionsPath: () => join(dataFolder, "instructions.md"),
     beforeUse: async () => {},
-    note: createEngineNote(join(dataFolder, "code-server.json")),
+    portFile: createEnginePortFile(join(dataFolder, "code-server.json")),
   });
   await velmo.host.ensureCodeAgent(null);
 });

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { RunningEngine } from "../../app/engine/engine.ts";
-import { createEngineNote } from "../../app/engine/stale-engines.ts";
+import { createEnginePortFile } from "../../app/engine/stale-engines.ts";
 import { createSupervisedEngine } from "../../app/engine/supervised-engine.ts";
 import { listProcesses } from "../../app/programs/processes.ts";
 import { callStopped, currentSignal } from "../../app/tools/call-context.ts";
@@ -57,7 +57,7 @@ describe("a running engine", () => {
       projectFolder: () => folder,
       instructionsPath: () => join(home, "instructions.md"),
       beforeUse: async () => {},
-      note: createEngineNote(join(home, "code-server.json")),
+      portFile: createEnginePortFile(join(home, "code-server.json")),
     }));
     const tool = (name: string) => ({ name, description: name, inputSchema: { type: "object", properties: {} } });
     host.lendTools({

@@ -4,7 +4,7 @@ import { dirname, join, relative } from "node:path";
 import { createInterface } from "node:readline";
 import { app, BrowserWindow, dialog, type WebContents } from "electron";
 import { beforeAll, expect, test, vi } from "vitest";
-import { createEngineNote } from "../../app/engine/stale-engines.ts";
+import { createEnginePortFile } from "../../app/engine/stale-engines.ts";
 import { createSupervisedEngine } from "../../app/engine/supervised-engine.ts";
 import { askInWindow } from "../../app/phone/approval-window.ts";
 import { agentSdk } from "../../app/phone/device/sdk.ts";
@@ -417,7 +417,7 @@ test("the engine controls the phone through the guard, and waits for the person"
     projectFolder: () => folder,
     instructionsPath: () => join(data, "instructions.md"),
     beforeUse: async () => {},
-    note: createEngineNote(join(data, "code-server.json")),
+    portFile: createEnginePortFile(join(data, "code-server.json")),
   });
   const ask = vi.fn(async () => {
     // With this signal, stopping the task closes the question.

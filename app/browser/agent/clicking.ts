@@ -23,7 +23,10 @@ import { riskOf } from "./risk.ts";
 const IN_FRAME =
   "A page within the page lies at that place, and nothing was clicked. Read the page again and use a ref in that frame, or close what covers the element.";
 
-/** Asks the person for permission to read a frame of another site. Frames themselves are never clicked. */
+/**
+ * Asks the person for permission to read a frame of another site. Frames themselves are never clicked. Always returns an error, which tells
+ * the agent how to go on.
+ */
 async function askAboutFrame(tab: ActionContext, element: PageElement): Promise<ToolResult> {
   const { node } = await tab.connection.send("DOM.describeNode", { objectId: element.objectId }, element.frame.session);
   const frame = (await framesOf(tab.connection)).find(
@@ -49,7 +52,7 @@ async function mayPressAgain(tab: ActionContext, element: PageElement, inside: P
 }
 
 export async function click(tab: ActionContext, { ref, double }: ToolArguments): Promise<ToolResult> {
-  let agreed: string | null = null;
+  let confirmedLabel: string | null = null;
   for (let tries = 0; tries < 4; tries++) {
     const wanted = await elementOf(tab, ref);
     const info = await infoOf(tab.connection, wanted);
@@ -59,20 +62,18 @@ export async function click(tab: ActionContext, { ref, double }: ToolArguments):
     await mouse(tab, "mouseMoved", at);
     await pause(60);
     const element = (await findReplacement(tab.connection, wanted, inside, tab.seen(ref))) ?? refuse(CHANGED);
-    const pressed = await clickTargetAt(tab.connection, element, inside);
+    const target = await clickTargetAt(tab.connection, element, inside);
     assertTabUnchanged(tab);
-    if (!pressed) continue;
+    if (!target) continue;
     if (await isFrameAt(tab.connection, element, inside)) {
       return failure(IN_FRAME);
     }
-    if (pressed.isDisabled)
+    if (target.isDisabled)
       return failure("That element is disabled now, and nothing was clicked. The page may want something else first.");
-    const risk = pressed.isEditable
-      ? null
-      : riskOf(pressed.words, { ...pressed, isLocalTool: isInLocalTool(tab, pressed.element) });
-    if (risk && agreed !== pressed.words) {
-      await askIfRisky(tab, risk, pressed.element);
-      agreed = pressed.words;
+    const risk = target.isEditable ? null : riskOf(target.words, { ...target, isLocalTool: isInLocalTool(tab, target.element) });
+    if (risk && confirmedLabel !== target.words) {
+      await askIfRisky(tab, risk, target.element);
+      confirmedLabel = target.words;
       // Check the element again: the page may have changed while the person was asked.
       continue;
     }
@@ -83,20 +84,21 @@ export async function click(tab: ActionContext, { ref, double }: ToolArguments):
       await send(tab, () => mouse(tab, "mouseReleased", at, { button: "left", clickCount }));
     };
     let isTwice = false;
-    const isElsewhere = await withOtherFramesBlocked(tab.connection, element.frame, async () => {
+    const hitOtherFrame = await withOtherFramesBlocked(tab.connection, element.frame, async () => {
       assertTabUnchanged(tab);
       await press(1);
       // A click that the person has confirmed isn't repeated.
-      isTwice = double === true && agreed === null && (await mayPressAgain(tab, element, inside).catch(() => false));
+      isTwice = double === true && confirmedLabel === null && (await mayPressAgain(tab, element, inside).catch(() => false));
       if (isTwice) await press(2);
     });
-    if (isElsewhere) return failure(IN_FRAME);
-    const text = clean(pressed.words).slice(0, 60);
-    const why = agreed === null ? ": the first click changed what lies there" : "";
+    if (hitOtherFrame) return failure(IN_FRAME);
+    const text = clean(target.words).slice(0, 60);
+    const why = confirmedLabel === null ? ": the first click changed what lies there" : "";
     const once = double === true && !isTwice ? ` once only${why}` : "";
     // Warn the agent against a retry: a slow shop would charge the person twice.
-    const patience = agreed === null ? "" : " The user agreed to this once: see what comes of it before you do it again.";
-    return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.${patience}`, pressed.isForFile);
+    const retryWarning =
+      confirmedLabel === null ? "" : " The user agreed to this once: see what comes of it before you do it again.";
+    return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.${retryWarning}`, target.isForFile);
   }
   return failure(CHANGED);
 }

@@ -5,7 +5,7 @@ import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { servesThisComputer } from "../../common/loopback.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolResult } from "../../tools/tool-server.ts";
-import { describeSaved, savedBy } from "../downloads.ts";
+import { describeSaved, downloadsOf } from "../downloads.ts";
 import { announceAgent } from "../form-input-script.ts";
 import { type PageConnection, TAKEN_OVER, TabTakenOver } from "../page-connection.ts";
 import { asAgent } from "../user-activation.ts";
@@ -162,7 +162,7 @@ export const snapshotTabs = async ({
   lost: await tabs.lost(id),
   tabs: new Set(tabs.list().map(({ id }) => id)),
   windows: tabs.windows(),
-  files: savedBy(page).at(-1),
+  files: downloadsOf(page).at(-1),
   choosers: connection.choosers(),
 });
 
@@ -172,7 +172,7 @@ export async function report(tab: ActionContext, done: string, asksForFile = fal
   if (connection.dialog() === null) await waitForLoad(page, SETTLE_MS);
   const dialog = connection.dialog();
   const opened = before && tabs.list().find((other) => !before.tabs.has(other.id));
-  const saved = savedBy(page).at(-1);
+  const saved = downloadsOf(page).at(-1);
   const parts = [
     done,
     dialog !== null && `The page shows a dialog of its own that waits for the user: ${quote(dialog)}. Do not repeat the action.`,

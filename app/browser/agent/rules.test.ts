@@ -4,7 +4,7 @@ import { pageContent, redactUrl } from "./page-content.ts";
 import { createSecretMask, isSecretField, protectedFieldReason } from "./protected-fields.ts";
 import { riskOf } from "./risk.ts";
 import { agentAccess, describeBlocked } from "./site-policy.ts";
-import { holdsTyped } from "./verify-typed-text.ts";
+import { fieldContainsText } from "./verify-typed-text.ts";
 
 const button = (language?: string) => ({ isButton: true, ...(language && { language }) });
 test("risky buttons need confirmation; harmless ones and earlier steps don't", () => {
@@ -398,7 +398,7 @@ test.each([
   ["555 123 4567", "(555) 123-4567", true],
   ["a-b", "a b", true],
   ["Bath", "Bat", false],
-])("a field holds %s as %s: %s", (text, held, holds) => expect(holdsTyped(held, text)).toBe(holds));
+])("a field holds %s as %s: %s", (text, held, holds) => expect(fieldContainsText(held, text)).toBe(holds));
 
 test("secrets in URLs are redacted, and a page can't close its page_content tag", () => {
   expect(redactUrl("https://a:b@x.example/p?page=2&access_token=1#/back?id_token=2&tab=3")).toBe(

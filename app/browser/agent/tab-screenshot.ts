@@ -10,6 +10,8 @@ import type { Access } from "./site-policy.ts";
 
 const MAX_WIDTH = 1_280;
 const MAX_TRIES = 4;
+/** Page script that returns the visible area. */
+const VIEWPORT_SCRIPT = "({ width: innerWidth, height: innerHeight, x: scrollX, y: scrollY, dense: devicePixelRatio })";
 
 type Area = { width: number; height: number; x: number; y: number };
 export type TabScreenshot = { data: string; width: number; height: number };
@@ -17,8 +19,8 @@ export type TabScreenshot = { data: string; width: number; height: number };
 /** The last queued screenshot of each page. */
 const last = new WeakMap<PageConnection, Promise<unknown>>();
 /**
- * Takes a screenshot, optionally of the area around a point. Screenshots of a page are queued: one would remove the masks that the next one
- * needs.
+ * Takes a screenshot, optionally of the area around a point. Screenshots of a page are queued. Without this, a race condition would show
+ * secrets: the end of one screenshot removes the masks that the next one needs.
  */
 export function captureTab(page: PageConnection, access: (url: string) => Access, around?: Point): Promise<TabScreenshot | null> {
   const picture = (last.get(page) ?? Promise.resolve()).then(() => takePicture(page, access, around));
@@ -30,18 +32,18 @@ export function captureTab(page: PageConnection, access: (url: string) => Access
 }
 
 /** Returns the elements to mask: secret fields, texts that repeat them, and frames that the agent may not read. */
-async function hiddenOn(page: PageConnection, access: (url: string) => Access): Promise<PageElement[]> {
+async function elementsToMask(page: PageConnection, access: (url: string) => Access): Promise<PageElement[]> {
   const frames = await framesOf(page);
   const readable = readableFrames(frames, access);
-  const { of } = await secretsOf(page, frames);
-  const isOpen = (frame: PageFrame) => readable.includes(frame) && of(frame) !== null;
-  const closed = frames.filter((frame) => !isOpen(frame) && isOpen(frame.parent!));
+  const { of: secretsInFrame } = await secretsOf(page, frames);
+  const isOpen = (frame: PageFrame) => readable.includes(frame) && secretsInFrame(frame) !== null;
+  const unreadableFrames = frames.filter((frame) => !isOpen(frame) && isOpen(frame.parent!));
   const hidden = [
     // Some pages repeat secrets elsewhere, such as the card number on a drawn card.
     ...readable.flatMap((frame) =>
-      [...(of(frame)?.fields ?? []), ...(of(frame)?.repeated ?? [])].map((node) => ({ frame, node })),
+      [...(secretsInFrame(frame)?.fields ?? []), ...(secretsInFrame(frame)?.repeated ?? [])].map((node) => ({ frame, node })),
     ),
-    ...closed.map(({ parent, owner }) => ({ frame: parent!, node: owner! })),
+    ...unreadableFrames.map(({ parent, owner }) => ({ frame: parent!, node: owner! })),
   ];
   return Promise.all(hidden.map(async ({ frame, node }) => ({ frame, objectId: await handleOf(page, frame, node), name: "" })));
 }
@@ -49,17 +51,17 @@ async function hiddenOn(page: PageConnection, access: (url: string) => Access): 
 async function takePicture(page: PageConnection, access: (url: string) => Access, around?: Point): Promise<TabScreenshot | null> {
   const covered: PageElement[] = [];
   /** Masks the elements. Returns false if all of them were masked already. */
-  async function cover(): Promise<boolean> {
-    const found = await hiddenOn(page, access);
+  async function maskElements(): Promise<boolean> {
+    const found = await elementsToMask(page, access);
     covered.push(...found);
     return (await Promise.all(found.map((element) => on<boolean>(page, element, "cover")))).includes(true);
   }
   try {
-    await cover();
+    await maskElements();
     for (let tries = 0; tries < MAX_TRIES; tries++) {
       const picture = await capture(page, around);
-      // Take another screenshot if the page has replaced a masked field meanwhile.
-      if (!(await cover())) return picture;
+      // Race condition: take another screenshot if the page has replaced a masked field.
+      if (!(await maskElements())) return picture;
     }
     throw new Error("The page keeps rebuilding a field for secrets, so it can't be pictured now. Use read_page instead.");
   } finally {
@@ -79,8 +81,7 @@ function partAround({ width, height, x, y }: Area, at: Point): Area {
 
 async function capture(page: PageConnection, around?: Point): Promise<TabScreenshot | null> {
   const [frame] = await framesOf(page);
-  const now = "({ width: innerWidth, height: innerHeight, x: scrollX, y: scrollY, dense: devicePixelRatio })";
-  const { dense, ...whole } = await readIn<Area & { dense: number }>(page, frame!, now);
+  const { dense, ...whole } = await readIn<Area & { dense: number }>(page, frame!, VIEWPORT_SCRIPT);
   const area = around ? partAround(whole, around) : whole;
   const scale = Math.min(1, MAX_WIDTH / (area.width * dense));
   // Use `clip` only if needed: scaling makes Chromium redraw the page, which the person may be viewing.

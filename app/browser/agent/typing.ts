@@ -29,7 +29,7 @@ import {
 } from "./page-element.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
 import { isForMessages, NO_NAME, type Risk, riskOf } from "./risk.ts";
-import { holdsTyped, showsTyped } from "./verify-typed-text.ts";
+import { editorShowsText, fieldContainsText } from "./verify-typed-text.ts";
 
 const MAX_TYPED = 5000;
 /** Input types that have a picker instead of a caret. */
@@ -92,11 +92,13 @@ async function enterInto(
   for (let waited = 0; waited < 400; waited += 50) {
     await pause(50);
     after = (await on<string | null>(connection, element, "value")) ?? "";
-    const isThere = isCode ? showsTyped(after, text, clear ? before : "") : holdsTyped(after, text, clear ? "" : before);
+    const isThere = isCode
+      ? editorShowsText(after, text, clear ? before : "")
+      : fieldContainsText(after, text, clear ? "" : before);
     if ((after !== before || clear) && isThere) return "";
   }
   const taken = await on<string | null>(connection, element, "inputTaken");
-  if (!isCode && taken !== null && !after.trim() && holdsTyped(taken, text, clear ? "" : before)) {
+  if (!isCode && taken !== null && !after.trim() && fieldContainsText(taken, text, clear ? "" : before)) {
     return " The field took them and is empty again: read the page to see what it made of them.";
   }
   if (after === before) refuse("The field did not take the text: it may be read-only, or want another kind of value.");

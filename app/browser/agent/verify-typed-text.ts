@@ -24,8 +24,10 @@ function amountsIn(text: string): number[] {
 
 const plain = (text: string) => text.replace(/[^\p{L}\p{N}]+/gu, "").toLowerCase();
 
-/** Whether the field's value `held` contains the typed text. `before`: text before the typed text. */
-export function holdsTyped(held: string, text: string, before = ""): boolean {
+/**
+ * Whether the field's value `held` contains the typed text. `before`: text already in the field, which can be part of the same number.
+ */
+export function fieldContainsText(held: string, text: string, before = ""): boolean {
   const wanted = amountsIn(before + text);
   const isAmount = wanted.length > 0 && /[.,\-−]/.test(text);
   if (!isAmount) return plain(held).includes(plain(text));
@@ -44,10 +46,10 @@ function isIndented(shown: readonly string[], text: string): boolean {
 }
 
 /**
- * Like `holdsTyped`, for code editors: they render only the lines near the caret, with line numbers. `gone`: replaced text that must no
+ * Like `fieldContainsText`, for code editors: they render only the lines near the caret, with line numbers. `gone`: replaced text that must no
  * longer be visible.
  */
-export function showsTyped(shown: string, text: string, gone = ""): boolean {
+export function editorShowsText(shown: string, text: string, gone = ""): boolean {
   const lines = (said: string) => said.split("\n").map(plain).filter(Boolean);
   const now = lines(shown);
   const last = lines(text).at(-1) ?? "";

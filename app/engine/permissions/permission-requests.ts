@@ -214,10 +214,10 @@ export function createRequests(collaborators: Collaborators) {
         return void known.delete(id);
       }
       if (verdict.is === "refused") return void (await refuse(event, verdict.reason));
-      // The request may have ended in the meantime.
+      // Race condition: the request may have ended during the check.
       if (known.has(id)) show(event, verdict);
     } catch (error) {
-      // The call ended in the meantime, and its request with it.
+      // Race condition: the call ended during the check, and its request with it.
       if (isOver(error)) return void known.delete(id);
       console.warn("[velmo] could not reply to a permission request:", (error as Error).message);
       if (known.has(id))

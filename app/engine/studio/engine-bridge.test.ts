@@ -41,7 +41,7 @@ const bridge = createEngineBridge({
   scopeMessage: (id, body) => ({ ...(body as object), scopedFor: id }),
   addLiveTexts: () => {},
   names: { give: () => {} },
-  storageProblem: createStoredMessages({ on: events.on.bind(events) as never }),
+  waitUntilStored: createStoredMessages({ on: events.on.bind(events) as never }),
   stops: { stop: async (id) => void log.push(`stop ${id}`), readyFor: async () => {} },
   requests: { open: () => [], answer: async (id) => id === "per_open", answerTo: () => "denied" },
 });

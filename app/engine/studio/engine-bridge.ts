@@ -30,7 +30,8 @@ type Collaborators = Pick<Engine, "codeServerOrigin" | "engineHeaders"> & {
   /** Adds the unfinished answer of the agent to a task's messages. */
   addLiveTexts: (messages: unknown) => void;
   names: Pick<GivenNames, "give">;
-  storageProblem: StoredMessages;
+  /** Waits until the engine has stored a message. Resolves with a sentence for the person if storing failed, otherwise null. */
+  waitUntilStored: StoredMessages;
   stops: Pick<TaskCancellation, "stop" | "readyFor">;
   requests: Pick<Requests, "open" | "answer" | "answerTo">;
 };
@@ -56,7 +57,7 @@ const WITHOUT_FOLDER =
   /^(?:DELETE \/session\/[^/]+|GET \/(?:session\/[^/]+\/message|session\/status|permission|question)|POST \/(?:session\/[^/]+\/abort|(?:permission|question)\/[^/]+\/\w+))$/;
 
 export function createEngineBridge(collaborators: Collaborators): EngineBridge {
-  const { codeServerOrigin, engineHeaders, folders, scopeMessage, addLiveTexts, names, storageProblem, stops, requests } =
+  const { codeServerOrigin, engineHeaders, folders, scopeMessage, addLiveTexts, names, waitUntilStored, stops, requests } =
     collaborators;
 
   /** Returns the message as it is sent. Throws the reason as a sentence if it is invalid. */
@@ -82,8 +83,7 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
   }
 
   /**
-   * Sends a message, and repeats it if it didn't arrive: after a long pause, the engine closes connections without reading the requests on
-   * them.
+   * Sends a message. Retries once if the message didn't arrive: the engine closes idle keep-alive connections without reading new requests.
    */
   async function sendMessage(origin: string, request: EngineRequest, session: string, message: unknown): Promise<LocalAnswer> {
     const begun = Date.now();
@@ -99,10 +99,10 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
     async call({ method, path, query, body }) {
       const request = engineRequest(method, path, query, (dir) => folders().isAllowedDirectory(dir));
       if (!request) throw new Error("Not allowed.");
-      // The folder was chosen once, but it may have been replaced with a link since.
       const { directory } = request;
       const isGone = directory !== undefined && !existsSync(directory);
       if (isGone && !WITHOUT_FOLDER.test(`${request.method} ${request.path}`)) return { ok: false, status: 0, reason: "gone" };
+      // Prevents a symlink attack: the chosen folder may have been replaced with a link.
       if (directory !== undefined && !isGone && !(await pinFolder(directory, [directory]))) {
         console.warn(`[velmo] refused a task folder the user did not choose: ${directory}`);
         throw new Error("Not allowed: that folder was not chosen in Velmo.");
@@ -132,7 +132,7 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       if (prompted) await stops.readyFor(prompted, directory ?? null);
       if (prompted && directory !== undefined) await folders().beforeMessage(directory);
       const sending = prompted ? sendMessage(origin, request, prompted, message) : send(origin, request, message);
-      const problem = prompted && (await storageProblem(prompted, sending));
+      const problem = prompted && (await waitUntilStored(prompted, sending));
       if (problem) throw new Error(problem);
       const answer = await sending;
       if (answer.ok && /^\/session\/[^/]+\/message$/.test(request.path)) addLiveTexts(answer.data);

@@ -2,6 +2,7 @@ import { isInsideFolder } from "../../common/inside-folder.ts";
 
 /** Allowlist for the studio's requests to the engine: routes and query parameters. */
 
+/** The first three letters of a placeholder are the prefix of the engine's ids: `{session}` matches `ses_…`. */
 const ROUTES: readonly [method: string, path: RegExp][] = [
   "GET /session",
   "POST /session",

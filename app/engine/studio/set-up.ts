@@ -28,7 +28,7 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators): 
     }),
   );
   const names = createCustomTitles(engine.client);
-  const storageProblem = createStoredMessages(engine.feed);
+  const waitUntilStored = createStoredMessages(engine.feed);
   const tellStudios = (event: StudioEvent) => windows.notifyStudios("local:event", event);
 
   engine.feed.on("event", (event) => {
@@ -51,7 +51,7 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators): 
     tellStudios({ type: "engine.stopped", directory: null, task: null, properties: {} });
   });
 
-  const bridge = createEngineBridge({ ...engine, folders, addLiveTexts: liveTexts.addTo, names, storageProblem });
+  const bridge = createEngineBridge({ ...engine, folders, addLiveTexts: liveTexts.addTo, names, waitUntilStored });
   let ready: Promise<unknown> | undefined;
   return {
     /** After a crash only the engine may know the latest tasks, so the first request of a page starts it. */

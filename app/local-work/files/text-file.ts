@@ -91,7 +91,7 @@ export async function writeTextFile(
       async beforeMove(temporary) {
         if (mode === undefined) return;
         await chmod(temporary, mode);
-        // Check again: the agent may have written the same file in the meantime.
+        // Race condition: check again, because the agent may have written the same file since the first check.
         const now = await checkBase(at, baseVersion);
         if ("ok" in now) changed = now;
         if (changed) throw changed;

@@ -125,7 +125,7 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
     failed.delete(page);
     // The URL may have belonged to another project, or to an earlier version of this one.
     await Promise.all([forgetWorkers(page, url), page.session.clearCache().catch(() => {})]);
-    // Another page may have been requested in the meantime.
+    // Race condition: another page may have been requested since.
     if (page.isDestroyed() || preview.key !== key || preview.view !== view) return;
     // A load that fails is repeated when the preview is shown again.
     const loaded = page.loadURL(url).catch(() => {});
@@ -179,7 +179,7 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
       if (!isOther && preview.key === key && !failed.has(preview.view.webContents)) return;
       preview.key = key;
       preview.arrived = replaceIfHung(window, preview).then(() => {
-        // Another page may have been requested in the meantime.
+        // Race condition: another page may have been requested since.
         if (preview.key === key) return load(preview, url);
       });
     },

@@ -268,7 +268,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       if (signal.aborted) return this.snapshot();
       return isRemoved ? await this.#startUp(signal, { ...options, forceInstall: true }) : result;
     } catch (error) {
-      // There is no free port, or the port was taken in the meantime.
+      // There is no free port, or another program has taken the port since (race condition).
       return signal.aborted ? this.snapshot() : this.fail("start", (error as Error).message);
     }
   }

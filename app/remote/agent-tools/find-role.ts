@@ -30,7 +30,7 @@ export const createFindRole = ({ store, connections, isGuarded }: Given) =>
     };
     // Accounts with SFTP access only usually host a website.
     const isDev = !isGuarded(asDev) && (await hasShell(session)) && (await servesNone());
-    // The person may have edited the server meanwhile.
+    // Race condition: the person may have edited the server record during the check.
     const now = store.get(host.id);
     if (!now?.roleUnsaid) return now ?? host;
     const { roleUnsaid: _unsaid, ...said } = now;

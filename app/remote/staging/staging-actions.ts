@@ -348,7 +348,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   async function showAgain(host: ServerRecord, { url }: LiveSite, window: BaseWindow) {
     const copy = await staging.resume(host, { asked: true });
     const now = pages.state(window);
-    // The person has opened another page or closed the Preview meanwhile.
+    // Race condition: the person has opened another page or closed the Preview since.
     if (now?.hostId !== host.id || now.url !== url) return;
     const samePage = (site: string) => (site && URL.canParse(url) ? samePageAt(site, url) : site);
     if (copy.ok) pages.open(host, samePage(copy.url), { remotePort: copy.remotePort });

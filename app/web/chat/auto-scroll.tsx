@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { ArrowDown } from "../ui/index.ts";
 
 /** Distance in pixels from the end above which the "To the latest" button is shown. */
-const AWAY = 48;
+const BUTTON_DISTANCE = 48;
 /** Tolerance in pixels, because scroll positions are fractional. */
 const CLOSE = 2;
 
@@ -10,12 +10,18 @@ const CLOSE = 2;
  * Keeps an element scrolled to its end while its content or its own size changes. Stops when the person scrolls up, and starts again when
  * they reach the end.
  *
- * `holds`: whether the element starts at its end. `onMove` is called at each scroll event.
+ * `startsAtEnd`: whether the element starts at its end. `onMove` is called at each scroll event.
  */
-export function useAutoScroll({ holds = true, onMove }: { holds?: boolean; onMove?: (follows: boolean) => void } = {}) {
+export function useAutoScroll({
+  startsAtEnd = true,
+  onMove,
+}: {
+  startsAtEnd?: boolean;
+  onMove?: (follows: boolean) => void;
+} = {}) {
   const scroller = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
-  const follows = useRef(holds);
+  const follows = useRef(startsAtEnd);
   const [away, setAway] = useState(false);
   const latest = useRef(onMove);
   latest.current = onMove;
@@ -26,23 +32,23 @@ export function useAutoScroll({ holds = true, onMove }: { holds?: boolean; onMov
     const endOf = () => element.scrollHeight - element.clientHeight;
     let top = element.scrollTop;
     let end = endOf();
-    const note = () => {
+    const updatePosition = () => {
       top = element.scrollTop;
       end = endOf();
-      setAway(!follows.current && end - top > AWAY);
+      setAway(!follows.current && end - top > BUTTON_DISTANCE);
     };
     const sizes = new ResizeObserver(() => {
       if (follows.current) element.scrollTop = element.scrollHeight;
-      note();
+      updatePosition();
     });
     sizes.observe(element);
     sizes.observe(content.current);
     const onScroll = () => {
-      // Shorter content moves the scroll position, too. Only a larger step up means that the person scrolled.
+      // When content gets shorter, the browser scrolls up by that difference. More than that was the person.
       const up = top - element.scrollTop - Math.max(0, end - endOf());
       if (up > 0.1) follows.current = false;
       else if (endOf() - element.scrollTop <= CLOSE) follows.current = true;
-      note();
+      updatePosition();
       latest.current?.(follows.current);
     };
     element.addEventListener("scroll", onScroll, { passive: true });

@@ -6,6 +6,7 @@ import { FloatingMenu } from "./floating-menu.tsx";
 import { inlineCompletion, MAX_SUGGESTIONS, matchCatalog, type SuggestionQuery, suggestionQuery } from "./prompt-suggestions.ts";
 
 const SUGGEST_DEBOUNCE_MS = 120;
+/** Debounce in ms for the server's suggestions. Longer, because each one is a request. */
 const SUGGEST_SERVER_DELAY_MS = 300;
 const SUGGEST_CACHE_SIZE = 24;
 

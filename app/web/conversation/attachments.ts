@@ -23,7 +23,7 @@ async function loadAttachment(overseer: WorkspaceStub, chatId: number, attachmen
 export const fileOf = async (overseer: WorkspaceStub, chatId: number, attachment: ChatAttachment): Promise<File> =>
   new File([await loadAttachment(overseer, chatId, attachment)], attachment.name, { type: attachment.mimeType });
 
-/** Loaded images. Each is released together with its message. */
+/** Cache of loaded images. Each image is released together with its message. */
 const images = new WeakMap<ChatAttachment, Blob>();
 const waiting: (() => Promise<void>)[] = [];
 let isLoading = false;

@@ -49,7 +49,7 @@ export const ChatRow = memo(function ChatRow(props: Props) {
         <>
           <div className="group/row flex items-start gap-1">
             <ToolGroupRow group={row.work} outputOf={controls.outputOf} />
-            <DiscardFrom controls={controls} sequence={row.last} className={quiet} />
+            <DiscardFrom controls={controls} sequence={row.lastSequence} className={quiet} />
           </div>
           <MadeApps {...props} />
         </>
@@ -202,7 +202,7 @@ function AgentMessage(props: EntryProps & { message: Extract<ChatMessage, { type
       {text.trim() && <MarkdownMessage text={text} capsules={message.capsules} formats={message.formats} />}
       {row.work && <ToolGroupRow group={row.work} outputOf={controls.outputOf} />}
       <MadeApps {...props} />
-      {!text.trim() && <DiscardFrom controls={controls} sequence={row.last} className={quiet} />}
+      {!text.trim() && <DiscardFrom controls={controls} sequence={row.lastSequence} className={quiet} />}
       {end && text.trim() && (
         <div className={`-mt-1.5 -ml-1.5 flex items-center gap-0.5 text-small text-ink-faint ${end === "latest" ? "" : quiet}`}>
           <IconButton label="Copy message" size="small" onClick={() => void copy()}>
@@ -213,7 +213,7 @@ function AgentMessage(props: EntryProps & { message: Extract<ChatMessage, { type
               <RefreshCw className="size-3.5" />
             </IconButton>
           )}
-          <DiscardFrom controls={controls} sequence={row.last} />
+          <DiscardFrom controls={controls} sequence={row.lastSequence} />
           <time className="ml-1" dateTime={message.timestamp.toISOString()} title={moment.format(message.timestamp)}>
             {clock(message.timestamp)}
           </time>
@@ -301,14 +301,14 @@ function Cut({ to }: { to: number }) {
   );
 }
 
-function Compacted({ row: { boundary, requestedBy, kept = 0 } }: { row: Extract<TimelineRow, { kind: "compacted" }> }) {
+function Compacted({ row: { boundary, requestedBy, keptRowCount = 0 } }: { row: Extract<TimelineRow, { kind: "compacted" }> }) {
   const [open, toggle] = useOpenStep(summaryName(boundary.to));
   const after =
-    kept === 0
+    keptRowCount === 0
       ? "Nothing after it was kept."
-      : kept === 1
+      : keptRowCount === 1
         ? "The message after the cut was kept in full."
-        : `The ${kept} messages after the cut were kept in full.`;
+        : `The ${keptRowCount} messages after the cut were kept in full.`;
   return (
     <section aria-label="Context compacted" className="grid gap-2">
       <button

@@ -84,7 +84,7 @@ const sendQueued = (api: AccountStub, keptAs: string) =>
     try {
       const { chatId, message, capsules, attachments, formats, key } = queued;
       const modelId = queued.modelId ?? loadSelectedAgentId(await modelList.wait(api, []));
-      // The person may have cancelled the message in the meantime.
+      // Race condition: the person may have cancelled the message while the models were loading.
       if (loadQueued(keptAs)?.isReturned) return;
       if (!queued.isTried) storeQueued(keptAs, { ...queued, isTried: true });
       await withWorkspace(api, keptAs.slice(keptAs.indexOf("/") + 1), (workspace) =>

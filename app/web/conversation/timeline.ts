@@ -11,15 +11,17 @@ export type TimelineRow = { key: string } & (
       message: ChatMessage;
       command?: Command;
       work?: ToolGroup | null;
-      last: number;
-      /** Time of the message up to which a decision applies, if that message is loaded. */
+      lastSequence: number;
+      /**
+       * Time of the message up to which changes were accepted, or from which they were discarded. Missing if that message isn't loaded.
+       */
       reaches?: Date;
     }
-  | { kind: "work"; work: ToolGroup; last: number }
+  | { kind: "work"; work: ToolGroup; lastSequence: number }
   | { kind: "model"; author: ChatAuthor }
   /** Code that a person edited and saved in this chat, while it is pending. */
   | { kind: "saved"; message: Extract<ChatMessage, { type: "changes" }> }
-  | { kind: "compacted"; boundary: CompactionBoundary; requestedBy?: ChatAuthor; kept?: number }
+  | { kind: "compacted"; boundary: CompactionBoundary; requestedBy?: ChatAuthor; keptRowCount?: number }
   /** Divider after the compacted part, shown while the summary is expanded. */
   | { kind: "cut"; boundary: CompactionBoundary }
 );
@@ -31,11 +33,11 @@ const isAnswer = (entry: ChatMessage): entry is Said =>
 const isObservation = (entry: ChatMessage): entry is Observation =>
   entry.type === "action" && entry.actionLog.type === "observation";
 
-type Work = { calls: AgentToolCall[]; observations: Observation[]; last: number };
+type Work = { calls: AgentToolCall[]; observations: Observation[]; lastSequence: number };
 /** Returns the entry's tool calls and observations if the entry has no text; null otherwise. */
 function toolActivity(entry: ChatMessage): Work | null {
-  if (isObservation(entry)) return { calls: [], observations: [entry], last: entry.sequence };
-  if (isAnswer(entry) && isBlank(entry)) return { calls: entry.toolCalls ?? [], observations: [], last: entry.sequence };
+  if (isObservation(entry)) return { calls: [], observations: [entry], lastSequence: entry.sequence };
+  if (isAnswer(entry) && isBlank(entry)) return { calls: entry.toolCalls ?? [], observations: [], lastSequence: entry.sequence };
   return null;
 }
 
@@ -62,6 +64,10 @@ function moveAnswersBeforeRequests(messages: readonly ChatMessage[]): ChatMessag
 
 const isCompaction = (entry: ChatMessage) => entry.type === "slashCommand" && entry.request.id.builtin === true;
 
+/**
+ * Returns the rows of a chat. `saved`: the loaded entries. `boundaries`: where the agent's context was compacted. `isProposed`: whether the
+ * changes of an entry are still pending.
+ */
 export function buildTimeline(
   saved: readonly ChatMessage[],
   boundaries: readonly CompactionBoundary[],
@@ -69,11 +75,12 @@ export function buildTimeline(
 ): TimelineRow[] {
   const messages = moveAnswersBeforeRequests(saved);
   const rows: TimelineRow[] = [];
-  const asked = new Map<number, Command>();
+  /** The commands that requested a compaction, by the end of the compacted part. */
+  const commandByBoundary = new Map<number, Command>();
   for (const [index, { to }] of boundaries.entries()) {
     const until = boundaries[index + 1]?.to ?? Number.POSITIVE_INFINITY;
     const command = messages.find((entry) => isCompaction(entry) && entry.sequence >= to && entry.sequence < until);
-    if (command) asked.set(to, command as Command);
+    if (command) commandByBoundary.set(to, command as Command);
   }
   const cutAt = new Map<number, number>();
   let model: string | null = null;
@@ -90,7 +97,7 @@ export function buildTimeline(
       if (!more) break;
       work.calls.push(...more.calls);
       work.observations.push(...more.observations);
-      work.last = more.last;
+      work.lastSequence = more.lastSequence;
     }
     return at;
   }
@@ -106,7 +113,7 @@ export function buildTimeline(
     const entry = messages[at]!;
     for (; next < boundaries.length && boundaries[next]!.to <= entry.sequence; next++) {
       const boundary = boundaries[next]!;
-      if (asked.has(boundary.to)) {
+      if (commandByBoundary.has(boundary.to)) {
         rows.push({ kind: "cut", key: `cut-${boundary.to}`, boundary });
         cutAt.set(boundary.to, rows.length);
       } else rows.push({ kind: "compacted", key: `compacted-${boundary.to}`, boundary });
@@ -118,18 +125,24 @@ export function buildTimeline(
     }
     at++;
     if (isCompaction(entry)) {
-      const boundary = boundaries.find(({ to }) => asked.get(to) === entry);
+      const boundary = boundaries.find(({ to }) => commandByBoundary.get(to) === entry);
       if (boundary) {
-        const kept = rows.length - (cutAt.get(boundary.to) ?? rows.length);
-        rows.push({ kind: "compacted", key: `compacted-${boundary.to}`, boundary, requestedBy: entry.author, kept });
+        const keptRowCount = rows.length - (cutAt.get(boundary.to) ?? rows.length);
+        rows.push({ kind: "compacted", key: `compacted-${boundary.to}`, boundary, requestedBy: entry.author, keptRowCount });
       }
       continue;
     }
     if (entry.type === "slashCommand") {
       const written = messages[at];
-      const isIts = written?.type === "message" && written.generatedBySlashCommandSequence === entry.sequence;
-      if (isIts) at++;
-      rows.push({ kind: "message", key: `slash-${id}`, message: isIts ? written : entry, command: entry, last: entry.sequence });
+      const isCommandOutput = written?.type === "message" && written.generatedBySlashCommandSequence === entry.sequence;
+      if (isCommandOutput) at++;
+      rows.push({
+        kind: "message",
+        key: `slash-${id}`,
+        message: isCommandOutput ? written : entry,
+        command: entry,
+        lastSequence: entry.sequence,
+      });
       continue;
     }
     if (entry.type === "changes") {
@@ -143,15 +156,15 @@ export function buildTimeline(
       const all = { ...work, calls: [...work.calls] };
       at = fold(all, at);
       const group = grouped(all);
-      if (group) rows.push({ kind: "work", key: `work-${id}`, work: group, last: all.last });
+      if (group) rows.push({ kind: "work", key: `work-${id}`, work: group, lastSequence: all.lastSequence });
     } else if (isAnswer(entry)) {
-      const all: Work = { calls: [...(entry.toolCalls ?? [])], observations: [], last: entry.sequence };
+      const all: Work = { calls: [...(entry.toolCalls ?? [])], observations: [], lastSequence: entry.sequence };
       at = fold(all, at);
-      rows.push({ kind: "message", key: `msg-${id}`, message: entry, work: grouped(all), last: all.last });
+      rows.push({ kind: "message", key: `msg-${id}`, message: entry, work: grouped(all), lastSequence: all.lastSequence });
     } else {
       const reached = entry.type === "merge" ? entry.mergeThrough : entry.type === "revert" ? entry.revertFrom : null;
       const reaches = messages.find(({ sequence }) => sequence === reached)?.timestamp;
-      rows.push({ kind: "message", key: `msg-${id}`, message: entry, last: entry.sequence, ...(reaches && { reaches }) });
+      rows.push({ kind: "message", key: `msg-${id}`, message: entry, lastSequence: entry.sequence, ...(reaches && { reaches }) });
     }
   }
   return rows;

@@ -58,7 +58,7 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
   const said = messages.findLast(({ type }) => type === "message" || type === "error");
   const isUnanswered = !working && said !== undefined && isQuestion(said);
   const drawn = rows.map((row, index) => {
-    const anchor = row.kind === "message" || row.kind === "work" ? row.last : -1;
+    const anchor = row.kind === "message" || row.kind === "work" ? row.lastSequence : -1;
     const end = ends.includes(anchor) ? (anchor === latestEnd ? "latest" : "earlier") : null;
     return (
       <ChatRow key={row.key} row={row} controls={controls} end={end} isLast={index === rows.length - 1} apps={apps.get(anchor)} />
@@ -145,8 +145,9 @@ function Now({ stream, answered, thinkingOpen }: NowProps) {
 
 /** Returns the last answer if the chat ends with one that has text; null otherwise. */
 function answerAt(row: TimelineRow | undefined, end: number | undefined) {
-  if (row?.kind !== "message" || row.last !== end || row.message.type !== "message" || !row.message.message.trim()) return null;
-  return { sequence: row.last, model: row.message.author.id };
+  if (row?.kind !== "message" || row.lastSequence !== end || row.message.type !== "message" || !row.message.message.trim())
+    return null;
+  return { sequence: row.lastSequence, model: row.message.author.id };
 }
 
 /** Countdown until the busy model is retried. */

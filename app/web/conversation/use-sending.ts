@@ -74,7 +74,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
   // Ignore a model that is no longer offered.
   const isOffered = own !== undefined && (!models.length || models.some(({ id }) => id === own));
   const modelId = working?.id ?? (isOffered ? own : selectedModel);
-  /** Repeats a call after a lost connection. The call needs an idempotency key, unless repeating it changes nothing. */
+  /** Retries a call after a lost connection. The call needs an idempotency key, unless a second call changes nothing. */
   const request = <Result>(work: (workspace: WorkspaceStub) => PromiseLike<Result>) => callWorkspace(overseer, work, MAX_WAIT_MS);
 
   /** Without a connection, calls arrive late: the server compares this time, so that they don't concern messages that came since. */
@@ -127,10 +127,20 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
       throw new Error(tooLong);
     }
     const files = attachments.length ? referencesOf(attachments) : null;
-    const key = crypto.randomUUID();
+    const idempotencyKey = crypto.randomUUID();
     const queue = (modelId: string | null, state?: { isTried: true }) =>
       chatId !== null &&
-      queueMessage(keptAs, { chatId, message, modelId, capsules, attachments: files, formats, key, at: Date.now(), ...state });
+      queueMessage(keptAs, {
+        chatId,
+        message,
+        modelId,
+        capsules,
+        attachments: files,
+        formats,
+        key: idempotencyKey,
+        at: Date.now(),
+        ...state,
+      });
     if (connectionLost) {
       const isPlain = replaced === null && !files && !capsules?.length;
       if (isPlain && queue(chosen)) return;
@@ -150,20 +160,20 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
       if (chatId === null) {
         const mode = isDesktop() ? choice : null;
         const begin = (workspace: WorkspaceStub) =>
-          workspace.newChat(message, modelId, capsules, files, formats, mode, null, key);
+          workspace.newChat(message, modelId, capsules, files, formats, mode, null, idempotencyKey);
         return onBegun(await request(begin));
       }
       if (replaced !== null) {
         if (box.laidAside) box.laidAside.earlier = null;
         const question = { title: "Replace this message?", confirmLabel: "Replace" };
         const rewind = (agreed: AcceptedLoss) =>
-          request((workspace) => workspace.rewindChat(chatId, replaced, agreed, `${key}/rewind`, seen));
+          request((workspace) => workspace.rewindChat(chatId, replaced, agreed, `${idempotencyKey}/rewind`, seen));
         told = !(await confirmDataLoss(question, rewind));
         if (told) throw new Error("The person keeps what would go.");
         setEditing(null);
       }
       const send = (workspace: WorkspaceStub) =>
-        workspace.sendChatMessage(chatId, message, modelId, capsules, files, formats, key);
+        workspace.sendChatMessage(chatId, message, modelId, capsules, files, formats, idempotencyKey);
       try {
         await send(overseer);
       } catch (error) {
@@ -191,8 +201,9 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
     if (chatId === null || !model || isAnsweringAgain.current) return;
     if (connectionLost) return void addToast({ title: "Reconnecting… Try again once the connection is back." });
     isAnsweringAgain.current = true;
-    const key = crypto.randomUUID();
-    const retry = (agreed: AcceptedLoss) => request((workspace) => workspace.retryAgent(chatId, model, from, agreed, key, seen));
+    const idempotencyKey = crypto.randomUUID();
+    const retry = (agreed: AcceptedLoss) =>
+      request((workspace) => workspace.retryAgent(chatId, model, from, agreed, idempotencyKey, seen));
     try {
       await confirmDataLoss({ title: "Answer again?", confirmLabel: "Answer again" }, retry, known);
     } catch (error) {

@@ -1,3 +1,4 @@
+/** Cache of converted colours, by their CSS text. */
 const known = new Map<string, string | null>();
 const MAX_KNOWN = 10_000;
 let pencil: OffscreenCanvasRenderingContext2D | null = null;

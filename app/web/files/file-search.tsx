@@ -53,6 +53,7 @@ export function SearchResults(props: {
         from = all.over ? undefined : answer.next;
       }
     }
+    // Debounce: search 250 ms after the last key press.
     const timer = setTimeout(() => void search(), 250);
     return () => {
       current = false;

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { ENGINE_START_MESSAGES, getLocalBridge } from "../engine/engine-client.ts";
 import { baseName } from "../engine/paths.ts";
-import { filesVersionOf, useWorkspaceState } from "../engine/use-workspace-state.ts";
+import { filesVersionOf, useLocalFolderState } from "../engine/use-local-folder-state.ts";
 import { Button, Folder } from "../ui/index.ts";
 import { failureText } from "./files-bridge.ts";
 import { LocalFileBrowser } from "./local-file-browser.tsx";
@@ -14,7 +14,7 @@ const FILE_START_MESSAGES: Readonly<Record<string, string>> = {
 /** Files of the current folder: the folder of the last opened task, or one that the person has chosen since. */
 export function LocalFilesTab() {
   const [bridge] = useState(getLocalBridge);
-  const state = useWorkspaceState();
+  const state = useLocalFolderState();
   const [first, setFirst] = useState<string | null>(null);
   const folder = state?.folder?.dir ?? first;
   const [known, setKnown] = useState(false);

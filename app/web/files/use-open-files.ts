@@ -72,7 +72,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
       setOpening(true);
       const answer = await read(path);
       if (answer.ok) store.change(change.opened(path, answer));
-      // The person has selected another file in the meantime.
+      // Race condition: the person selected another file while this file was loading.
       if (wanted.current !== path) return store.change(change.activated(wanted.current));
       setOpening(false);
       if (!answer.ok) {

@@ -62,7 +62,7 @@ function load(api: AccountStub, userId: string): Promise<string | null> {
     )
     .then((picture) => {
       if (requests.get(userId) !== request) {
-        // The avatar was invalidated during this request, and a newer request replaces it.
+        // Race condition: the avatar was invalidated during this request, and a newer request replaces it.
         if (picture) URL.revokeObjectURL(picture);
         return null;
       }

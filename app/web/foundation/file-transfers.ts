@@ -152,7 +152,7 @@ async function saveWithPicker(pick: Picker, produce: Producer, name: string, opt
 }
 
 /** Returns the toast button that shows the saved file in its folder. Undefined in a browser. */
-export function showInFolder(path: string | undefined) {
+export function showInFolderAction(path: string | undefined) {
   const show = getDesktopBridge()?.showSavedFile;
   return path && show ? { label: "Show in folder", onClick: () => show(path) } : undefined;
 }
@@ -162,7 +162,7 @@ export function notifySaved({ name, path }: { name: string; path?: string }, des
     title: `Saved ${name}`,
     description: description ?? (path && `In ${path.split(/[\\/]/).at(-2)}`),
     variant: "success",
-    action: showInFolder(path),
+    action: showInFolderAction(path),
   });
 }
 

@@ -102,7 +102,7 @@ export function defineQuery<Source extends object, Args extends readonly Key[], 
       if (from !== source || !at || Date.now() - at >= freshFor) this.look(source, args);
     },
     get: (args: Args): Loaded<Value> => held.get(keyOf(args))?.loaded ?? NOTHING,
-    /** Resolves with the value when it has loaded. Repeats a failed request. Rejects if that fails, too, and no earlier value is cached. */
+    /** Resolves with the value when it has loaded. Retries a failed request. Rejects if the retry fails, too, and no value is cached. */
     async wait(source: Source, args: Args): Promise<Value> {
       this.ensure(source, args);
       const entry = find(args);

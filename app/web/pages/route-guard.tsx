@@ -159,7 +159,7 @@ const onboarded = defineQuery(
     try {
       return await api.isOnboardingCompleted();
     } catch (error) {
-      // The next session repeats the request.
+      // The next session retries the request.
       if (isConnectionError(error)) throw error;
       console.error("Failed to check onboarding status:", error);
       // If the check fails, skip the onboarding instead of locking the person out.

@@ -60,7 +60,7 @@ function Application() {
     api.getStartupRegistration().then(
       (application) => current && setOpened({ application }),
       (error) => {
-        // The next session repeats the request.
+        // The next session retries the request.
         if (current && !isConnectionError(error)) setFailure(authErrorMessage(error, "Could not load your application"));
       },
     );

@@ -17,7 +17,7 @@ export type StartupDashboardData = {
 /** Resolves with null if an optional request fails: the dashboard then omits that part. */
 const orNull = <T>(answer: PromiseLike<T>): Promise<T | null> =>
   Promise.resolve(answer).catch((error) => {
-    // The next session repeats the request.
+    // The next session retries the request.
     if (isConnectionError(error)) throw error;
     console.warn("The startup dashboard shows less:", error);
     return null;

@@ -170,6 +170,7 @@ export const sentText = (parts: readonly EnginePart[]) =>
     .join("\n")
     .trim();
 
+// Caches: an unchanged block stays the same object, so React doesn't render the block again.
 const userBlocks = new WeakMap<EngineMessage, UserBlock | null>();
 /** Block of a message from the person. Returns null for messages that the application wrote. */
 function userBlock(message: EngineMessage): UserBlock | null {
@@ -198,6 +199,7 @@ function userBlock(message: EngineMessage): UserBlock | null {
 export const isReminder = (message: EngineMessage) =>
   message.info.role === "user" && message.parts.length > 0 && userBlock(message) === null;
 
+/** Cache of text blocks, as above. */
 const textBlocks = new WeakMap<EnginePart, TextBlock>();
 function textBlock(part: EnginePart & { text: string }, at: number | undefined): TextBlock {
   const known = textBlocks.get(part);
@@ -207,6 +209,7 @@ function textBlock(part: EnginePart & { text: string }, at: number | undefined):
   return block;
 }
 
+/** Cache of blocks with tool calls, by their first call. */
 const toolsBlocks = new WeakMap<ToolPart, { idle: boolean; block: ToolsBlock }>();
 function toolsBlock(parts: ToolPart[], idle: boolean, at: number | undefined): ToolsBlock {
   const first = parts[0]!;

@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from "react";
 import type { ActionAnswer, ActionName, WorkspaceAction, WorkspaceSnapshot } from "../../bridge/records.ts";
 import { getLocalBridge } from "../engine/engine-client.ts";
 import { samePath } from "../engine/paths.ts";
-import { useWorkspaceState } from "../engine/use-workspace-state.ts";
+import { useLocalFolderState } from "../engine/use-local-folder-state.ts";
 import { oncePerFrame } from "../foundation/next-frame.ts";
 
 export type PrintedLine = { stream: string; line: string; dir: string };
@@ -23,7 +23,7 @@ const act: LocalWorkspace["act"] = async (action) => (await getLocalBridge()?.wo
 
 /** State of the folder that this window shows. */
 export function useLocalWorkspace(): LocalWorkspace {
-  const state = useWorkspaceState();
+  const state = useLocalFolderState();
   const [logs, setLogs] = useState<readonly PrintedLine[]>([]);
   const [reloads, setReloads] = useState(0);
   const [since] = useState(() => performance.now());

@@ -21,7 +21,7 @@ const RENAMED: Partial<Record<string, string>> = {
   SORT: "_xlfn._xlws.SORT",
 };
 /** Second argument that is optional in other programs. Excel reports a file without it as damaged. */
-const SECOND: Partial<Record<string, string>> = {
+const DEFAULT_SECOND_ARGUMENT: Partial<Record<string, string>> = {
   CEILING: "1",
   FLOOR: "1",
   ROUND: "0",
@@ -35,8 +35,8 @@ const SECOND: Partial<Record<string, string>> = {
 function quoted(name: string): string {
   const isPlain = /^[A-Z_][\w.]*$/i.test(name);
   // Without quotes, these names would be parsed as cells, rows or columns.
-  const isPlace = /^([A-Z]{1,3}\d+|R\d*(C\d*)?|C\d*|TRUE|FALSE)$/i.test(name);
-  return isPlain && !isPlace ? name : `'${name.replaceAll("'", "''")}'`;
+  const looksLikeReference = /^([A-Z]{1,3}\d+|R\d*(C\d*)?|C\d*|TRUE|FALSE)$/i.test(name);
+  return isPlain && !looksLikeReference ? name : `'${name.replaceAll("'", "''")}'`;
 }
 
 /**
@@ -51,14 +51,14 @@ export function formulaText(tokens: readonly Token[], nameOf: (sheet: string) =>
   const hasOwnNames = tokens.some(({ kind, text }) => kind === "call" && /^(LET|LAMBDA)\b/i.test(text));
   const isGone = (token?: Token) => token?.kind === "sheet" && nameOf(sheetIn(token.text)) === undefined;
   const pieces = tokens.map(({ kind, text }, at) => {
-    const around = calls.at(-1);
+    const enclosingCall = calls.at(-1);
     if (text === ")") {
       const { name, commas, isEmpty } = calls.pop()!;
-      const second = commas || isEmpty ? undefined : SECOND[name];
+      const second = commas || isEmpty ? undefined : DEFAULT_SECOND_ARGUMENT[name];
       return second ? `,${second})` : text;
     }
-    if (around && text === ",") around.commas++;
-    else if (around && kind !== "space") around.isEmpty = false;
+    if (enclosingCall && text === ",") enclosingCall.commas++;
+    else if (enclosingCall && kind !== "space") enclosingCall.isEmpty = false;
     if (text === "(") calls.push({ name: "", commas: 0, isEmpty: true });
     if (kind === "call") {
       const name = text.slice(0, -1).trimEnd().toUpperCase();

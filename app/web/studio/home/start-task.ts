@@ -53,12 +53,12 @@ export async function startInCloud(
   try {
     if (connection.get().connectionLost) throw new Error("The connection was lost.");
     const modelId = request.modelId ?? (await modelForMessage());
-    const key = crypto.randomUUID();
+    const idempotencyKey = crypto.randomUUID();
     // If only the response is lost, the repeated call returns the same chat.
     const [chat, { id }] = await callWithRetry((api) => {
       const stub = workspace.get(api);
       return Promise.all([
-        stub.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode, agentId, key),
+        stub.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode, agentId, idempotencyKey),
         stub.getMetadata(),
       ]);
     }, MAX_WAIT_MS);

@@ -13,10 +13,10 @@ import "./home.css";
 /** Home page in a browser: message box and output formats. */
 export function WebHome({ prompt, format }: { prompt?: string; format?: string }) {
   const { authenticatedApi } = useAuthenticatedApi();
-  const seed = useHomeSeed(prompt);
+  const initialDraft = useHomeSeed(prompt);
   const formats = useStarterFormats(authenticatedApi);
   // If the deployment has no output formats, use the studio's built-in kinds.
-  const isStarter = !useOutputFormats(authenticatedApi).length;
+  const usesBuiltInKinds = !useOutputFormats(authenticatedApi).length;
   const selected = formats.find(({ blueprintId }) => blueprintId === format);
   const siteName = useSiteName();
   const navigate = useNavigate();
@@ -28,9 +28,9 @@ export function WebHome({ prompt, format }: { prompt?: string; format?: string }
       </div>
       <div>
         <StudioKindComposer
-          kind={isStarter && selected ? kindOfFormat(selected.blueprintId) : undefined}
+          kind={usesBuiltInKinds && selected ? kindOfFormat(selected.blueprintId) : undefined}
           formatId={selected?.blueprintId}
-          seed={seed}
+          seed={initialDraft}
         />
       </div>
       <OutputFormatChips
@@ -56,12 +56,12 @@ function OutputFormatChips({
     <ul aria-label="Output formats" className="flex flex-wrap justify-center gap-2">
       {formats.map((format) => {
         const { icon, plural } = format.output;
-        const Sign = outputFormatIcon(icon);
+        const Icon = outputFormatIcon(icon);
         const selected = format.blueprintId === selectedId;
         return (
           <li key={format.blueprintId}>
             <Button variant={selected ? "primary" : "secondary"} aria-pressed={selected} onClick={() => onSelect(format)}>
-              <Sign />
+              <Icon />
               {plural}
             </Button>
           </li>

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { showInFolder } from "../../foundation/file-transfers.ts";
+import { showInFolderAction } from "../../foundation/file-transfers.ts";
 import { addToast, Button, KeyRound, Smartphone } from "../../ui/index.ts";
 import { showError } from "../show-error.ts";
 import { ToolchainProgressBar } from "./build-card.tsx";
@@ -38,7 +38,7 @@ function Actions({ build, busy, lastShown }: Props & { build: FolderBuild }) {
           title: "Signing key backed up",
           description: saved.path,
           variant: "success",
-          action: showInFolder(saved.path),
+          action: showInFolderAction(saved.path),
         });
       else if (!saved.canceled)
         addToast({ title: "Could not back up the signing key", description: saved.error, variant: "error" });

@@ -1,7 +1,7 @@
 import { memo, useId, useState } from "react";
 import type { BuildArtifact, BuildSnapshot, ToolchainProgress } from "../../../bridge/records.ts";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
-import { showInFolder } from "../../foundation/file-transfers.ts";
+import { showInFolderAction } from "../../foundation/file-transfers.ts";
 import {
   addToast,
   Button,
@@ -259,7 +259,7 @@ function ResultActions({ artifacts, isReady, build, folder, onRebuild, isInstall
     try {
       const saved = await bridge.saveArtifact(folder, file);
       if (saved.ok)
-        addToast({ title: "APK saved", description: saved.path, variant: "success", action: showInFolder(saved.path) });
+        addToast({ title: "APK saved", description: saved.path, variant: "success", action: showInFolderAction(saved.path) });
       else if (!saved.canceled) addToast({ title: "Could not save the APK", description: saved.error, variant: "error" });
     } catch (error) {
       showError("Could not save the APK", error);

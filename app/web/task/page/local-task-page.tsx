@@ -6,7 +6,7 @@ import { FOLDER_GONE } from "../../engine/engine-client.ts";
 import type { LocalMessagePart } from "../../engine/engine-records.ts";
 import { baseName, samePath } from "../../engine/paths.ts";
 import { noteTaskSeen } from "../../engine/task-badges.ts";
-import { filesVersionOf } from "../../engine/use-workspace-state.ts";
+import { filesVersionOf } from "../../engine/use-local-folder-state.ts";
 import { useDocumentTitle } from "../../foundation/document-title.ts";
 import { notifyTaskFinished } from "../../foundation/notify-finished.ts";
 import { PAGE_MIN_WIDTH, useOwnPanelWidth } from "../../studio/panel-layout.ts";

@@ -130,7 +130,7 @@ export function Transcript(props: Props) {
   const [left] = useState(() => readScrollPosition(id));
   const onMove = useRef((_follows: boolean) => {});
   const { scroller, content, away, toEnd } = useAutoScroll({
-    holds: left === null,
+    startsAtEnd: left === null,
     onMove: (follows) => onMove.current(follows),
   });
   const earlier = useEarlierTurns(turns, scroller);

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { PlanItem } from "../../../bridge/records.ts";
 import { samePath } from "../../engine/paths.ts";
-import { filesVersionOf } from "../../engine/use-workspace-state.ts";
+import { filesVersionOf } from "../../engine/use-local-folder-state.ts";
 import { getLocalFilesBridge } from "../../files/files-bridge.ts";
 import { LocalFileBrowser } from "../../files/local-file-browser.tsx";
 import { useSetting } from "../../foundation/setting.ts";

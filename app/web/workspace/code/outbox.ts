@@ -20,7 +20,7 @@ const ECHO_MS = 10_000;
 
 /**
  * Sends a workspace's edits to the server in order. During a lost connection, edits stay queued, even after the workspace page was left.
- * Edits that the server refuses don't block the queue: they are sent again with the next edit of the same code, which may depend on them.
+ * Edits that the server refuses don't block the queue. Each is retried with the next edit of the same code, which may depend on it.
  */
 export class Outbox {
   #queue: PendingCodeUpdate[] = [];

@@ -277,7 +277,7 @@ function NewerEntries({ app, chatId, onOpen }: NewerEntriesProps) {
   const [found, setFound] = useState(false);
   const look = useCallback(() => {
     app.hasNewerEntries(chatId).then(setFound, (error: unknown) => {
-      // The next check repeats the request.
+      // The next check retries the request.
       if (!isConnectionError(error) && !isMissingMethodError(error)) console.error("Failed to check for newer entries:", error);
     });
   }, [app, chatId]);

@@ -24,7 +24,7 @@ export function DataVersions({ app, told }: { app: RpcStub<Brimlo>; told: Workpi
     let over = false;
     app.hasSetAside().then(
       (has) => !over && setSome(has),
-      // The next session repeats the request.
+      // The next session retries the request.
       (error: unknown) =>
         isConnectionError(error) || console.error("Failed to check for earlier versions of the app data:", error),
     );

@@ -11,14 +11,14 @@ function shareKey(): string | null {
   return hash.startsWith(SHARE_PREFIX) ? hash.slice(SHARE_PREFIX.length) : null;
 }
 
-/** Opens the workspace of this page. Use a `key` per workspace. */
+/** Opens the workspace of this page. Set React's `key` to the workspace id, so that another workspace gets a new session. */
 export function useWorkspaceSession(id: string) {
   const { authenticatedApi } = useAuthenticatedApi();
   const [session] = useState(
     () => new WorkspaceSession(id, shareKey(), () => addToast({ title: "Invalid or expired share link.", variant: "error" })),
   );
-  // Removes the share key from the URL, so that it isn't copied with it. Done in an effect, because React may render several times before
-  // the first commit.
+  // Removes the share key from the address bar, so that a copied URL doesn't contain the key. Done in an effect, because React may render
+  // several times before the first commit.
   useEffect(() => {
     if (shareKey() !== null) window.history.replaceState(window.history.state, "", window.location.pathname);
   }, []);

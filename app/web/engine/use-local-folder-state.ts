@@ -2,8 +2,8 @@ import { useEffect, useState } from "react";
 import type { WorkspaceSnapshot } from "../../bridge/records.ts";
 import { getLocalBridge } from "./engine-client.ts";
 
-/** The state of this window's folder and task; null until the shell has responded. */
-export function useWorkspaceState(): WorkspaceSnapshot | null {
+/** Returns the state of this window's local folder and task. Null until the shell has responded. */
+export function useLocalFolderState(): WorkspaceSnapshot | null {
   const [state, setState] = useState<WorkspaceSnapshot | null>(null);
   useEffect(() => {
     const workspace = getLocalBridge()?.workspace;
@@ -15,8 +15,5 @@ export function useWorkspaceState(): WorkspaceSnapshot | null {
   return state;
 }
 
-/**
- * Changes whenever files may have changed: on tracked changes, and when the task's status changes, which covers untracked ones such as a
- * build's output.
- */
+/** Changes when tracked files change. Also when the task's status changes, because a build writes files that aren't tracked. */
 export const filesVersionOf = (state: WorkspaceSnapshot | null) => `${state?.changesRevision} ${state?.session?.status}`;

@@ -11,8 +11,8 @@ const WORLD = "velmo-host-choosers";
 export const POINTER_BINDING = "__velmoHostPointer";
 
 /**
- * Headless Chromium shows no select lists, pickers or file dialogs, so Velmo draws them. All except file dialogs are drawn in the page, by a
- * script in an isolated world.
+ * Headless Chromium shows no select lists, pickers or file dialogs, so Velmo draws them. All except file dialogs are drawn in the page, by
+ * a script in an isolated world.
  */
 export async function offerChoosers(page: WebContents) {
   if (offered.has(page)) return;

@@ -1,5 +1,5 @@
 /**
- * Holds a page's document requests until the person has answered: the `beforeunload` prompt ("Leave site?"), or whether the agent may use the
+ * Pauses a page's document requests until the person has answered: the `beforeunload` prompt ("Leave site?"), or whether the agent may use the
  * site that the page leads to.
  */
 import { setTimeout as pause } from "node:timers/promises";
@@ -10,8 +10,8 @@ import { isPersonPressing } from "./user-activation.ts";
 
 /** `silent` is set if the page doesn't respond, and aborts when the prompt isn't needed any more. */
 type Ask = (silent?: AbortSignal) => Promise<boolean>;
-/** The sites that the agent may use. */
-export type SiteGate = {
+/** Limits a page to the sites that the agent may use. */
+export type SiteLimit = {
   isAllowed: (url: string) => boolean;
   /** Asks the person. */
   ask: (url: string) => Promise<boolean>;
@@ -36,10 +36,10 @@ export function guardUnload(page: WebContents, askPerson: Ask) {
     return answer;
   }
 
-  /** Whether a `beforeunload` prompt holds the page's requests. */
+  /** Whether a `beforeunload` prompt pauses the page's requests. */
   let isLeaving = false;
-  let gate: SiteGate | null = null;
-  const gated = new Set<Promise<boolean>>();
+  let siteLimit: SiteLimit | null = null;
+  const openSiteQuestions = new Set<Promise<boolean>>();
 
   /**
    * Pauses the document requests that the person may have to decide about. During a `beforeunload` prompt, service workers are bypassed,
@@ -48,29 +48,29 @@ export function guardUnload(page: WebContents, askPerson: Ask) {
   function hold() {
     const { send, frameSessions } = attach(page);
     for (const session of ["", ...frameSessions()]) {
-      const isHeld = isLeaving || (!session && (gate !== null || gated.size > 0));
+      const isHeld = isLeaving || (!session && (siteLimit !== null || openSiteQuestions.size > 0));
       send("Network.setBypassServiceWorker", { bypass: isLeaving }, session).catch(() => {});
       const patterns = [{ resourceType: "Document" as const }];
       (isHeld ? send("Fetch.enable", { patterns }, session) : send("Fetch.disable", undefined, session)).catch(() => {});
     }
   }
-  /** Whether the page itself, not a frame in it, may load a URL. Without this, a redirect could take what the agent has read to any site. */
+  /** Whether the page itself, not a frame in it, may load a URL. Without this, a redirect could send data that the agent has read to any site. */
   async function mayLoad(url: string, frameId: string): Promise<boolean> {
-    if (!gate || gate.isAllowed(url)) return true;
-    const { ask } = gate;
+    if (!siteLimit || siteLimit.isAllowed(url)) return true;
+    const { ask } = siteLimit;
     // The page's own frame has the id of its target. A paused page doesn't answer `Page.getFrameTree`.
     const { targetInfo } = await attach(page).send("Target.getTargetInfo");
     if (targetInfo.targetId !== frameId || isPersonPressing(page)) return true;
     const asked = ask(url);
-    gated.add(asked);
-    return asked.finally(() => gated.delete(asked));
+    openSiteQuestions.add(asked);
+    return asked.finally(() => openSiteQuestions.delete(asked));
   }
   async function decide({ requestId, request, frameId }: Protocol.Fetch.RequestPausedEvent, session: string) {
     const { send } = attach(page);
     const may = (!isLeaving || (await ask())) && (await mayLoad(request.url, frameId));
     if (may) await send("Fetch.continueRequest", { requestId }, session);
     else await send("Fetch.failRequest", { requestId, errorReason: "Aborted" }, session);
-    if (answer || (gate && !isLeaving)) return;
+    if (answer || (siteLimit && !isLeaving)) return;
     isLeaving = false;
     hold();
   }
@@ -90,12 +90,10 @@ export function guardUnload(page: WebContents, askPerson: Ask) {
   });
 
   const guard = {
-    /**
-     * From now on, the page may load only sites that the gate allows, except after a click of the person. Null removes the gate.
-     */
-    limitSites(to: SiteGate | null) {
-      const isOther = (gate === null) !== (to === null);
-      gate = to;
+    /** Limits the page to allowed sites, except after a click of the person. Null removes the limit. */
+    limitSites(to: SiteLimit | null) {
+      const isOther = (siteLimit === null) !== (to === null);
+      siteLimit = to;
       try {
         if (isOther && !page.isDestroyed()) hold();
       } catch {
@@ -104,8 +102,8 @@ export function guardUnload(page: WebContents, askPerson: Ask) {
     },
     /** Whether the page may open a window with this URL now. If not, the person is asked, and `open` is called if they agree. */
     mayOpen(url: string, open: () => void): boolean {
-      if (!gate || gate.isAllowed(url) || isPersonPressing(page)) return true;
-      void gate.ask(url).then((may) => may && open());
+      if (!siteLimit || siteLimit.isAllowed(url) || isPersonPressing(page)) return true;
+      void siteLimit.ask(url).then((may) => may && open());
       return false;
     },
     /** Uses `asked` instead of `askPerson` for navigations that start while `work` runs. */
@@ -120,8 +118,8 @@ export function guardUnload(page: WebContents, askPerson: Ask) {
     },
     /** Waits for the open prompts, if any. Returns whether there was one. */
     async isAsked(): Promise<boolean> {
-      const asked = answer !== null || gated.size > 0;
-      await Promise.all([answer, ...gated]);
+      const asked = answer !== null || openSiteQuestions.size > 0;
+      await Promise.all([answer, ...openSiteQuestions]);
       return asked;
     },
     /** Closes the page. If the page has a `beforeunload` prompt, the person is asked first. Returns false if the page stays open. */

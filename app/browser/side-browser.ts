@@ -1,21 +1,21 @@
 import type { BaseWindow, WebContents } from "electron";
 import type { AnswerOf } from "../bridge/channels.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
-import type { SiteGate } from "./before-unload.ts";
+import type { SiteLimit } from "./before-unload.ts";
 import type { ConsoleEntry, NetworkEntry } from "./page-logs.ts";
 
 /** The tabs of one window's side panel, as the studio uses them. */
 export type BrowserTabs = {
   /**
-   * Opens a tab, empty if `url` is "", and returns its id. `person`: whether the person opened it, not the agent. `gate`: limits the sites to
+   * Opens a tab, empty if `url` is "", and returns its id. `person`: whether the person opened it, not the agent. `siteLimit`: the sites to
    * which the URL may redirect, for the agent.
    */
-  create: (url: string, how: { background: boolean; person: boolean; gate?: SiteGate }) => string;
+  create: (url: string, how: { background: boolean; person: boolean; siteLimit?: SiteLimit }) => string;
   show: (id: string, rect: Rectangle) => void;
   hide: () => void;
   /** Returns false if the browser may not open the URL. */
-  navigate: (id: string, url: string, gate?: SiteGate | null) => boolean;
-  command: (id: string, command: string, gate?: SiteGate | null) => void;
+  navigate: (id: string, url: string, siteLimit?: SiteLimit | null) => boolean;
+  command: (id: string, command: string, siteLimit?: SiteLimit | null) => void;
   state: (id: string) => TabState | null;
 };
 
@@ -27,8 +27,8 @@ export type AgentTabs = Omit<BrowserTabs, "show" | "hide"> & {
   windows: () => number;
   /** The page and its logs; null for a tab without a page. `visit` is another number for each document. */
   inspect: (id: string) => { contents: WebContents; console: ConsoleEntry[]; network: NetworkEntry[]; visit: number } | null;
-  /** Shows in the tab that the agent is working there, until `rest`. Meanwhile, the tab may lead only to sites that the gate allows. */
-  markDriving: (id: string, gate: SiteGate) => void;
+  /** Shows in the tab that the agent is working there, until `rest`. Until then, the tab may only load sites that `siteLimit` allows. */
+  markDriving: (id: string, siteLimit: SiteLimit) => void;
   rest: (id: string) => void;
   /** Number of texts typed by the person that are no longer on the tab's pages. */
   lost: (id: string) => Promise<number>;

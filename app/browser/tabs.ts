@@ -7,7 +7,7 @@ import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
 import { attachOverlay, detachOverlay, inWindow, isOverlayAttached } from "../window/overlay-view.ts";
 import { isBrowsableUrl, withoutSignIn } from "./addresses.ts";
-import { guardOf, guardUnload, type SiteGate } from "./before-unload.ts";
+import { guardOf, guardUnload, type SiteLimit } from "./before-unload.ts";
 import { type FormInputReport, formInputScript } from "./form-input-script.ts";
 import type { FormRecovery } from "./form-recovery.ts";
 import { reloadForPerson, trackFormSubmissions } from "./form-resubmission.ts";
@@ -214,10 +214,10 @@ export function createBrowserTabs(
     const id = newId("pop");
     if (navigate(id, url)) tell.tellOpened({ id, url });
   }
-  function navigate(id: string, url: string, gate: SiteGate | null = null): boolean {
+  function navigate(id: string, url: string, siteLimit: SiteLimit | null = null): boolean {
     if (!isTabId(id) || !isBrowsableUrl(url)) return false;
     const page = ensure(id).view.webContents;
-    guardOf(page)?.limitSites(gate);
+    guardOf(page)?.limitSites(siteLimit);
     allowOneDownload(page);
     // Load errors are shown in the tab.
     void page.loadURL(url).catch(() => {});
@@ -277,16 +277,16 @@ export function createBrowserTabs(
       lastBounds = inWindow(rect, zoom());
       attachOverlay(window, shown.view, rect, { zoom: zoom() });
     },
-    create(url, { background, person, gate }) {
+    create(url, { background, person, siteLimit }) {
       const id = newId("agent");
-      if (url) navigate(id, url, gate);
+      if (url) navigate(id, url, siteLimit);
       else ensure(id);
       tell.tellOpened({ id, url, background: background || (!person && isWritten()), ...(person && { person }) });
       return id;
     },
-    command(id, name, gate = null) {
+    command(id, name, siteLimit = null) {
       const tab = alive(id);
-      if (tab && /^(?:back|forward|reload)$/.test(name)) guardOf(tab.view.webContents)?.limitSites(gate);
+      if (tab && /^(?:back|forward|reload)$/.test(name)) guardOf(tab.view.webContents)?.limitSites(siteLimit);
       if (name === "close") {
         // The studio has already removed the tab from its tab bar.
         if (tab) putAway(tab);
@@ -344,10 +344,10 @@ export function createBrowserTabs(
       const tab = alive(id);
       return tab && { contents: tab.view.webContents, ...tab.logs, visit: tab.visit };
     },
-    markDriving(id, gate) {
+    markDriving(id, siteLimit) {
       setDriven(id, true);
       const tab = alive(id);
-      if (tab) guardOf(tab.view.webContents)?.limitSites(gate);
+      if (tab) guardOf(tab.view.webContents)?.limitSites(siteLimit);
     },
     rest(id) {
       setDriven(id, false);

@@ -47,7 +47,7 @@ export function mayOpenWindow(page: WebContents): boolean {
   return true;
 }
 
-/** Whether what the page does now follows from a click or key press of the person, not of the agent. */
+/** Whether the last click or key press on the page was just now, and by the person, not the agent. */
 export function isPersonPressing(page: WebContents): boolean {
   const given = pages.get(page);
   return given !== undefined && !given.byAgent && Date.now() - given.pressed <= PRESS_LASTS;

@@ -14,7 +14,7 @@ type Options<Value> = {
   disposable?: boolean;
 };
 
-/** An important file that can't be read whole. `kept`: path of its old content. */
+/** An important file that can't be read completely. `kept`: path of the backup. */
 export type DamagedFile = { what: string; kept: string };
 const found: DamagedFile[] = [];
 const damagedFiles = createListeners<[DamagedFile]>();

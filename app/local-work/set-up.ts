@@ -19,7 +19,7 @@ import { ProjectRunner, type RunnerOptions } from "./project/runner.ts";
 import { legacyCodeFolder, resolveDefaultCodeProject } from "./project-folder.ts";
 
 /** Delay in ms before data of deleted projects is cleaned up, so that it doesn't slow down the start. */
-const CLEAN_UP_DELAY = 5 * 60_000;
+const CLEAN_UP_DELAY_MS = 5 * 60_000;
 
 type Collaborators = {
   windows: Pick<Windows, "sendToStudio">;
@@ -89,7 +89,7 @@ export function setUpWorkspace({ windows, engine, appUrl, installNode, activity 
     workspace.store
       .removeDeletedApps((storage) => deleteAppPartition(dataFolder, storage))
       .catch((error) => console.warn("[velmo] could not delete the data of deleted apps:", error.message));
-  }, CLEAN_UP_DELAY).unref();
+  }, CLEAN_UP_DELAY_MS).unref();
   adoptEarlierFolder(workspace.store, legacyCodeFolder(dataFolder));
   return {
     ...workspace,

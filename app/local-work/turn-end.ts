@@ -15,7 +15,7 @@ type Runner = Pick<
   "state" | "set" | "start" | "stop" | "reverify" | "noteEdit" | "needsRestartForEdits" | "isOutdated"
 >;
 
-/** Maximum time in ms that a turn's end waits for the app. A start that takes longer goes on. */
+/** Maximum time in ms that a turn's end waits for the app. A start that takes longer continues. */
 const START_WAIT_MS = 120_000;
 
 type Collaborators = {

@@ -104,7 +104,7 @@ export type KillOptions = {
   graceMs?: number | undefined;
 };
 
-const LOOK_EVERY_MS = 40;
+const POLL_INTERVAL_MS = 40;
 /** Extra time in ms after SIGKILL: the system may need a moment to remove a process. */
 const LAST_WAIT_MS = 1_000;
 
@@ -132,7 +132,7 @@ export async function endUntilGone(find: () => Promise<number[]>, { graceMs = 3_
       else if (!asked.has(pid)) signal(pid, "SIGTERM");
       asked.add(pid);
     }
-    await pause(LOOK_EVERY_MS);
+    await pause(POLL_INTERVAL_MS);
   }
 }
 

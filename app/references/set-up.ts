@@ -8,7 +8,7 @@ import { createReferenceTools, REFERENCE_TOOLS } from "./agent-tools.ts";
 import { createReferences } from "./repository-cache.ts";
 
 /** Delay in ms before unused copies are deleted, so that it doesn't slow down the start. */
-const CLEAN_UP_DELAY = 5 * 60_000;
+const CLEAN_UP_DELAY_MS = 5 * 60_000;
 
 type Collaborators = {
   engine: Pick<Engine, "lendTools">;
@@ -20,7 +20,7 @@ export function setUpReferences({ engine, questions, workspace: { store, resolve
   const references = createReferences(join(app.getPath("userData"), "references"));
   setTimeout(() => {
     references.removeUnused().catch((error) => console.warn("[velmo] could not delete unused references:", error.message));
-  }, CLEAN_UP_DELAY).unref();
+  }, CLEAN_UP_DELAY_MS).unref();
   engine.lendTools({
     key: "velmo_reference",
     label: "reference tools",

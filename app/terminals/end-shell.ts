@@ -4,7 +4,7 @@ import { endProcesses, quickList, systemOutput } from "../programs/processes.ts"
 
 /** How long, in ms, programs may continue after SIGHUP, such as an editor that is still saving. Quitting ends this time. */
 const SAVE_MS = 60_000;
-const LOOK_EVERY_MS = 250;
+const POLL_INTERVAL_MS = 250;
 /** Time in ms between SIGTERM and SIGKILL. It must be shorter than the time that quitting waits. */
 const GRACE_MS = 600;
 
@@ -26,10 +26,10 @@ export async function endShell(pty: IPty, quits: AbortSignal) {
   } catch {
     // The shell has already ended.
   }
-  for (let waited = 0; waited < SAVE_MS && !quits.aborted; waited += LOOK_EVERY_MS) {
+  for (let waited = 0; waited < SAVE_MS && !quits.aborted; waited += POLL_INTERVAL_MS) {
     const processes = await quickList();
     if (!processes.some(({ pid }) => running.includes(pid))) return;
-    await pause(LOOK_EVERY_MS, undefined, { signal: quits }).catch(() => {});
+    await pause(POLL_INTERVAL_MS, undefined, { signal: quits }).catch(() => {});
   }
   await endProcesses(running, { graceMs: GRACE_MS });
 }

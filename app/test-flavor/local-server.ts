@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { appendFileSync, closeSync, existsSync, mkdirSync, openSync, renameSync, statSync, truncateSync } from "node:fs";
 import { dirname, join } from "node:path";
 
-/** Size in bytes above which the next start begins a new log. The previous one is kept beside it. */
+/** Size in bytes above which the next start begins a new log. The previous log stays in the same folder. */
 const MAX_LOG_BYTES = 5 * 1024 * 1024;
 
 type Settings = {

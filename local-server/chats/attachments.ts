@@ -18,8 +18,8 @@ const textOf = (bytes: Uint8Array) => decodeText(bytes)?.text ?? Buffer.from(byt
 
 /** A file's content: a string for text files, otherwise bytes. */
 export type AttachedFile = { name: string; mimeType: string; content: string | Uint8Array };
-/** What a page says about a file. */
-type Described = { mimeType?: unknown; name?: unknown };
+/** Untrusted description of a file, from a page. */
+type FileDescription = { mimeType?: unknown; name?: unknown };
 type Row = { id: string; workspace_id: string; chat_id: number | null; name: string; mime_type: string; size: number };
 export type Attachments = ReturnType<typeof createAttachments>;
 
@@ -63,7 +63,7 @@ export function createAttachments(store: Store, dataDir: string, reserve: (works
     rmSync(fileOf(row), { force: true });
   }
   /** Stores a file with its first bytes. */
-  async function create(workspaceId: string, { name, mimeType }: Described, size: number, start: Uint8Array) {
+  async function create(workspaceId: string, { name, mimeType }: FileDescription, size: number, start: Uint8Array) {
     if (size > MAX_ATTACHMENT_BYTES) throw new PublicError("The file is larger than 50 MB.");
     reserve(workspaceId, size);
     const row: Row = {
@@ -81,13 +81,13 @@ export function createAttachments(store: Store, dataDir: string, reserve: (works
   }
 
   return {
-    async add(workspaceId: string, file: Described & { content?: unknown }): Promise<AttachmentReference> {
+    async add(workspaceId: string, file: FileDescription & { content?: unknown }): Promise<AttachmentReference> {
       const { content } = file ?? {};
       if (!(content instanceof Uint8Array)) throw new PublicError("The file has no content.");
       return create(workspaceId, file, content.length, content);
     },
     /** Creates a file whose content follows in pieces. */
-    async begin(workspaceId: string, file: Described & { size?: unknown }): Promise<AttachmentReference> {
+    async begin(workspaceId: string, file: FileDescription & { size?: unknown }): Promise<AttachmentReference> {
       const size = Number(file?.size);
       if (!Number.isSafeInteger(size) || size < 0) throw new PublicError("The file has no size.");
       return create(workspaceId, file, size, new Uint8Array());

@@ -25,10 +25,10 @@ const NO_PEERS =
  * proxy: nothing listens on port 1. By default, Chromium would connect to this computer directly.
  */
 const NO_NETWORK = ["--proxy-server=http://127.0.0.1:1", "--proxy-bypass-list=<-loopback>"];
-const LOOK_MS = 30;
+const POLL_INTERVAL_MS = 30;
 /**
- * Limits in looks at the page, one every 30 ms. They aren't times: on a busy computer, each look takes longer, like the page's own scripts.
- * A page is drawn after 5 looks without a change, or 70 looks after its last request: longer animations are considered endless.
+ * Limits in polls of the page, one every 30 ms. They aren't times: on a busy computer, each poll takes longer, like the page's own scripts.
+ * A page is drawn after 5 polls without a change, or 70 polls after its last request: longer animations are considered endless.
  */
 const SETTLED_AFTER = 5;
 const STILL_WITHIN = 70;
@@ -260,9 +260,9 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
     /** Waits until the page stops changing. */
     async function settle() {
       let [now, changed, waited] = [0, 0, 0];
-      for (; ; await pause(LOOK_MS)) {
+      for (; ; await pause(POLL_INTERVAL_MS)) {
         // With a stopped clock, an app that draws after a delay would never draw.
-        if (isFilmed && !looks) await evaluate(`velmoStep(${LOOK_MS})`);
+        if (isFilmed && !looks) await evaluate(`velmoStep(${POLL_INTERVAL_MS})`);
         const before = looks;
         looks = String(await evaluate(LOOK));
         // Don't count before the page has received the app's code.

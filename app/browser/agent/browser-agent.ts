@@ -8,7 +8,7 @@ import { GITHUB_PAGE_NAMES } from "../../github/links.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
-import type { SiteGate } from "../before-unload.ts";
+import type { SiteLimit } from "../before-unload.ts";
 import { connectTo, dialogOf, TAKEN_OVER } from "../page-connection.ts";
 import { MESSAGE_LIMIT } from "../page-logs.ts";
 import type { AgentTabs } from "../side-browser.ts";
@@ -88,7 +88,7 @@ export function createBrowserAgent({
   /** Why the person didn't allow a site to which a page led during this call, or null. */
   const refusals = new AsyncLocalStorage<{ reason: string | null }>();
   /** Limits a tab to allowed sites. Bound to the current call, so that Stop closes the question. */
-  const siteGate = (): SiteGate => ({
+  const siteLimit = (): SiteLimit => ({
     isAllowed: (url) => !/^https?:/.test(url) || access(url) === "allowed",
     ask: AsyncResource.bind(async (url: string) => {
       const answer = await permit(url);
@@ -100,7 +100,7 @@ export function createBrowserAgent({
 
   function drive(tabs: AgentTabs, id: string, task: string | null) {
     driven.set(id, { task, tabs });
-    tabs.markDriving(id, siteGate());
+    tabs.markDriving(id, siteLimit());
   }
 
   /** Returns an error if the agent may not use the URL, otherwise null. */
@@ -164,7 +164,7 @@ export function createBrowserAgent({
     if (url === null) return failure(ONLY_WEB);
     const refused = (await showInPreview(url)) ?? (await refusal(url));
     if (refused) return refused;
-    const id = tabs.create(url, { background: true, person: false, gate: siteGate() });
+    const id = tabs.create(url, { background: true, person: false, siteLimit: siteLimit() });
     lastTabs.set(task, id);
     drive(tabs, id, task);
     const page = tabs.inspect(id)?.contents;
@@ -183,7 +183,7 @@ export function createBrowserAgent({
     if (!url) return failure(`This repository has no "${name}" page${WHY_NO_PAGE[name] ?? ""}.`);
     const refused = await refusal(url);
     if (refused) return refused;
-    const id = tabs.create(url, { background: false, person: false, gate: siteGate() });
+    const id = tabs.create(url, { background: false, person: false, siteLimit: siteLimit() });
     lastTabs.set(task, id);
     drive(tabs, id, task);
     const contents = tabs.inspect(id)?.contents;
@@ -224,7 +224,7 @@ export function createBrowserAgent({
     const went = await trackLostText(tab);
     drive(tabs, id, task);
     await withUnloadPrompt(confirm, page, () => {
-      tabs.command(id, way, siteGate());
+      tabs.command(id, way, siteLimit());
       return waitForLoad(page);
     });
     return {
@@ -252,7 +252,7 @@ export function createBrowserAgent({
     const went = await trackLostText(tab);
     drive(tabs, id, task);
     filled.set(id, task);
-    await withUnloadPrompt(confirm, page, async () => tabs.navigate(id, url, siteGate()) && waitForLoad(page));
+    await withUnloadPrompt(confirm, page, async () => tabs.navigate(id, url, siteLimit()) && waitForLoad(page));
     const isWithin = url.includes("#") && tabs.state(id)?.url === url;
     const arrived = navigationResult(tabs, id, `Loaded in ${id}`, isWithin ? -1 : tab.visit);
     return { ...arrived, text: `${arrived.text}${await went()}` };

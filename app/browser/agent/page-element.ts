@@ -25,7 +25,7 @@ export type ElementInfo = FieldInfo & {
   submit: string | null;
   /** Whether a filled message field is in the same form or nearby, which a click may send. */
   isByLetter: boolean;
-  /** The heading of its dialog or page, and the text next to it. */
+  /** Heading of the element's dialog or page, and the text next to the element. */
   above: string;
   connected: boolean;
   isFrame: boolean;
@@ -128,7 +128,7 @@ export type ElementText = {
   isLink: boolean;
   isRow: boolean;
   isByLetter: boolean;
-  /** The heading of its dialog or page, and the text next to it. */
+  /** Heading of the element's dialog or page, and the text next to the element. */
   above: string;
   isDisabled: boolean;
   isEditable: boolean;

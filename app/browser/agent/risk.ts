@@ -103,17 +103,17 @@ type About = {
   isLink?: boolean;
   /** Whether it has more text than a button, such as an e-mail in a list. */
   isRow?: boolean;
-  /** Whether a message is written beside it, which the click may send. */
+  /** Whether a filled message field is near the element, which a click may send. */
   isByLetter?: boolean;
   /** Whether it is an option of a drop-down list. */
   isOption?: boolean;
-  /** The text above it: the heading of its dialog or page, and what is written next to it. */
+  /** Heading of the element's dialog or page, and the text next to the element. */
   above?: string;
-  /** Whether its page is a tool that runs on this computer, such as a notebook. */
+  /** Whether the page is a tool that runs on this computer, such as a notebook. */
   isLocalTool?: boolean;
 };
 
-/** Whether a label such as "Allow" gives access to an account. The text above it says what the label agrees to. */
+/** Whether a label such as "Allow" gives access to an account. `above` says what a click on the label agrees to. */
 const agreesToAccess = (line: string, above: string) =>
   line
     .split(" · ")

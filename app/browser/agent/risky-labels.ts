@@ -5,8 +5,8 @@ type Words = {
   "publish or send": string;
   "merge or approve": string;
   /**
-   * Keys, members, payees and other things through which somebody else gets access, and the verbs that add them. As a link, such a label
-   * only leads to the form.
+   * Keys, members, payees and other things that give another person access, and the verbs that add them. As a link, such a label only leads
+   * to the form.
    */
   access: string;
   grants: string;

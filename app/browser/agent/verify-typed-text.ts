@@ -46,8 +46,8 @@ function isIndented(shown: readonly string[], text: string): boolean {
 }
 
 /**
- * Like `fieldContainsText`, for code editors: they render only the lines near the caret, with line numbers. `gone`: replaced text that must no
- * longer be visible.
+ * Like `fieldContainsText`, for code editors: they render only the lines near the caret, with line numbers. `gone`: replaced text that must
+ * no longer be visible.
  */
 export function editorShowsText(shown: string, text: string, gone = ""): boolean {
   const lines = (said: string) => said.split("\n").map(plain).filter(Boolean);

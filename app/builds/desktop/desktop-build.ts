@@ -23,7 +23,7 @@ type Signing = {
   variables: string[];
   /** Option for packages without a certificate. */
   otherwise?: string;
-  /** What people see on other computers if the package has no certificate. */
+  /** Warning that other computers show if the package has no certificate. */
   warning: string;
 };
 /** Code signing by operating system. Linux has none. */

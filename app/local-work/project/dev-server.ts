@@ -6,7 +6,7 @@ import { type Program, startProgram } from "../../programs/program.ts";
 import { ownPages } from "./identify-project-page.ts";
 import { findLocalUrl } from "./local-url.ts";
 
-const LOOK_EVERY_MS = 500;
+const POLL_INTERVAL_MS = 500;
 const ASK_LIMIT_MS = 2_000;
 /** How long, in ms, to wait for a better response than the first one: an app under a base path prints its own URL a little later. */
 const GRACE_MS = 3_000;
@@ -97,7 +97,7 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
     let pageSince = 0;
     let own: ReturnType<typeof ownPages> | undefined;
     while (!signal.aborted) {
-      const next = pause(LOOK_EVERY_MS, undefined, { signal }).catch(() => {});
+      const next = pause(POLL_INTERVAL_MS, undefined, { signal }).catch(() => {});
       const addresses = await candidates();
       const asked = await Promise.all(addresses.map(async (url) => ({ url, ...(await httpGet(url, ASK_LIMIT_MS)) })));
       if (signal.aborted) return null;

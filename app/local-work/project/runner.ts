@@ -100,7 +100,7 @@ export type RunnerOptions = {
   pageAt?: string | undefined;
   /** Whether a port is reserved for another folder's page. */
   isKept?: (port: number) => boolean;
-  /** Time in ms after which the state says that the start takes long. The start goes on. */
+  /** Time in ms after which the state says that the start takes long. The start continues. */
   lateAfterMs?: number;
   verifyTimeoutMs?: number;
   /** Installs Node.js if the person agrees, or returns the `problem`. Undefined where Velmo can't install it. */
@@ -538,7 +538,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   #check(): Promise<RunnerSnapshot> {
     const checking = this.#checkPage(this.#run.signal).finally(() => {
-      // While the server is down, its last error stays the reason.
+      // While the server is down, keep the old time: the next check must still find the server's last error in the output.
       if (this.state.error?.stage !== "runtime") this.#judgedAt = Date.now();
       if (this.#checking === checking) this.#checking = null;
     });

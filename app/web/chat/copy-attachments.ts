@@ -78,10 +78,10 @@ function placesOf(copied: readonly Copied[], shown: readonly LocalMessagePart[])
   return [
     ...[...folders].map(([at, files]) => copiedFilePart(at, sizeOf(files), files.length)),
     ...single.filter((file) => !isShown(file)).map(({ at, source }) => copiedFilePart(at, source.size)),
-    ...(seen.length ? [{ type: "text" as const, synthetic: true as const, text: whereSeen(seen) }] : []),
+    ...(seen.length ? [{ type: "text" as const, synthetic: true as const, text: seenFilesText(seen) }] : []),
   ];
 }
-const whereSeen = (paths: readonly string[]) =>
+const seenFilesText = (paths: readonly string[]) =>
   `The attached files are also in the task's folder, unchanged: ${paths.join(", ")}. Pictures in this message are reduced copies of them.`;
 
 /** Returns the files of a sent message, to attach them again. After a restart, pictures are the reduced copies. */

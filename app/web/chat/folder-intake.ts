@@ -15,7 +15,7 @@ export type FolderFile = {
 };
 export type FolderIntake = { folderName: string; accepted: FolderFile[]; skipped: FolderSkipCounts };
 
-type Room = {
+type IntakeLimits = {
   remainingFiles: number;
   remainingBytes: number;
   maxFileBytes: number;
@@ -27,24 +27,24 @@ type Room = {
 const depth = (path: string) => path.split("/").length;
 
 /** Selects files from the top level down, until a limit is reached. */
-export function selectFolderFiles(files: readonly File[], room: Room): FolderIntake {
+export function selectFolderFiles(files: readonly File[], limits: IntakeLimits): FolderIntake {
   const skipped = Object.fromEntries(REASONS.map((reason) => [reason, 0])) as FolderSkipCounts;
   const byPath = new Intl.Collator(undefined, { numeric: true });
   const sorted = files
     .map((file) => ({ file, path: (file.webkitRelativePath || file.name).replaceAll("\\", "/").replace(/^\/+/, "") }))
     .sort((a, b) => depth(a.path) - depth(b.path) || byPath.compare(a.path, b.path));
   const accepted: FolderFile[] = [];
-  const keys = new Set(room.existingKeys);
+  const keys = new Set(limits.existingKeys);
   let bytes = 0;
   for (const { file, path } of sorted) {
-    const mimeType = attachmentMimeType(path, file.type) ?? (room.isCopied ? detectMimeType(path, file.type) : null);
+    const mimeType = attachmentMimeType(path, file.type) ?? (limits.isCopied ? detectMimeType(path, file.type) : null);
     const sourceKey = `${path}\0${file.size}`;
     if (isSkippedPath(path)) skipped.ignored++;
     else if (!mimeType) skipped.unsupported++;
-    else if (file.size === 0 && !room.isCopied) skipped.empty++;
-    else if (file.size > room.maxFileBytes) skipped.tooLarge++;
+    else if (file.size === 0 && !limits.isCopied) skipped.empty++;
+    else if (file.size > limits.maxFileBytes) skipped.tooLarge++;
     else if (keys.has(sourceKey)) skipped.duplicate++;
-    else if (accepted.length >= room.remainingFiles || bytes + file.size > room.remainingBytes) skipped.overLimit++;
+    else if (accepted.length >= limits.remainingFiles || bytes + file.size > limits.remainingBytes) skipped.overLimit++;
     else {
       accepted.push({ file, path, mimeType, sourceKey });
       keys.add(sourceKey);

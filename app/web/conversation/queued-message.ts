@@ -1,6 +1,6 @@
 /**
  * Messages that were written without a connection. They are stored on this computer and sent on the next session, whatever page is open.
- * Each workspace has one at most.
+ * Each workspace has at most one queued message.
  */
 import { useEffect, useMemo, useSyncExternalStore } from "react";
 import type { AttachmentReference, MessageCapsule, MessageFormat, SlashCommandRequest } from "../../../server-api/index.ts";
@@ -57,7 +57,7 @@ export function useQueued(keptAs: string): QueuedMessage | null {
 }
 
 /**
- * Queues a message. Returns false if that isn't possible: another one is waiting, the message may contain a secret, which must not be
+ * Queues a message. Returns false if that isn't possible: another message is queued, the message may contain a secret, which must not be
  * stored unencrypted, or the browser's storage is full.
  */
 export function queueMessage(keptAs: string, message: QueuedMessage): boolean {

@@ -131,7 +131,7 @@
     for (let at = element; at && hasHand(at); at = parentOf(at)) whole = at;
     return !element.matches(BUTTON) && (whole.matches(ROW) || textOf(whole).trim().length > 30);
   }
-  /** The text that says what a button such as "Allow" agrees to: the heading of its dialog or page, and the words next to the button. */
+  /** The text that says what a button such as "Allow" agrees to: the heading of its dialog or page, and the text next to the button. */
   function above() {
     const dialog = element.closest("dialog, [role=dialog], [role=alertdialog], [aria-modal=true]");
     const heading = (dialog ?? document).querySelector("h1, h2, h3, [role=heading]");

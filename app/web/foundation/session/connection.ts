@@ -5,5 +5,5 @@ export const connection = createConnection(openRpcSession);
 // Connect early, but not during module evaluation: Chromium records a stack trace when a WebSocket opens, and would parse all loaded
 // scripts again for it.
 queueMicrotask(connection.get);
-// After the network was away, a dead session looks open for up to a minute. A session with a server on this computer still works.
+// After a network outage, a dead session looks open for up to a minute. A session with a server on this computer still works.
 window.addEventListener("online", () => void connection.check());

@@ -197,7 +197,7 @@ export function createConnection<Stub extends Session>(
     return current;
   }
 
-  /** Opens a new session immediately, in place of a connected one too. */
+  /** Opens a new session immediately, even if the current session is connected. */
   function reconnect() {
     if (skipBackoff) skipBackoff();
     else get().stub[Symbol.dispose]();

@@ -1,6 +1,6 @@
 /**
- * Pauses a page's document requests until the person has answered: the `beforeunload` prompt ("Leave site?"), or whether the agent may use the
- * site that the page leads to.
+ * Pauses a page's document requests until the person has answered: the `beforeunload` prompt ("Leave site?"), or whether the agent may use
+ * the site that the page leads to.
  */
 import { setTimeout as pause } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
@@ -54,7 +54,7 @@ export function guardUnload(page: WebContents, askPerson: Ask) {
       (isHeld ? send("Fetch.enable", { patterns }, session) : send("Fetch.disable", undefined, session)).catch(() => {});
     }
   }
-  /** Whether the page itself, not a frame in it, may load a URL. Without this, a redirect could send data that the agent has read to any site. */
+  /** Whether the page itself, not a frame, may load a URL. Without this, a redirect could send data that the agent has read to any site. */
   async function mayLoad(url: string, frameId: string): Promise<boolean> {
     if (!siteLimit || siteLimit.isAllowed(url)) return true;
     const { ask } = siteLimit;

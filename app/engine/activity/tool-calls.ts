@@ -119,8 +119,8 @@ export function createToolCalls({ feed, turns, taskOf, now }: Collaborators) {
       if (status !== before || status !== "running") feed.entry(entry);
       if (entry.kind === "command" && !before) sendNewOutput(id, call, output);
       if (!hadEnded && counts) turns.count(sessionId, counts);
-      // A call that the person stopped or rejected isn't an error, and the call's own entry already shows that. Tools without a card of their
-      // own show errors in their entry, too.
+      // A call that the person stopped or rejected isn't an error, and the call's own entry already shows that. Tools without a card of
+      // their own show errors in their entry, too.
       if (error !== undefined && !stopped && entry.kind !== "tool") {
         feed.entry({ kind: "error", id: `error:${partId}`, sessionId, directory, source: tool, message: error });
       }

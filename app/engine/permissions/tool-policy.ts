@@ -326,7 +326,8 @@ function scriptsOf(line: string, cwd: string): { commands: string[]; files: stri
 }
 
 /**
- * Returns the text of a script file in a list, which is empty if the file isn't a script. Other files aren't shown: they may hold passwords.
+ * Returns the text of a script file in a list, which is empty if the file isn't a script. Other files aren't shown, because they may
+ * contain passwords.
  */
 function textOfScript(file: string, isProgram: boolean): string[] {
   try {

@@ -14,8 +14,8 @@ const ABORTED = -3;
 const TOO_MANY_REDIRECTS = -310;
 const STAGING_ACTIONS: readonly LiveSiteAction[] = ["stage", "deploy", "undo-deploy", "unstage"];
 /**
- * Maximum number of links to the live site that are followed in its staging copy without a click or key press. More come from a page that
- * redirects to itself, so it is stopped.
+ * Maximum number of links to the live site that are followed in its staging copy without a click or key press. More mean that a page
+ * redirects to itself: the page is then stopped.
  */
 const MAX_REDIRECTS = 10;
 /** Delay in ms of a second reload: web servers may run the old version of a program for some seconds. */

@@ -6,7 +6,7 @@ import { pageOfLink } from "./palette-items.ts";
 
 const MAX_LINK_LENGTH = 2_000;
 
-/** The search for signed-out people: opens a link that somebody sent them. */
+/** The search for signed-out people: opens a link that the person has received. */
 export function OpenLinkDialog({ onClose }: { onClose: () => void }) {
   const navigate = useNavigate();
   async function open(text: string) {

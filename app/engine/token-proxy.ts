@@ -141,7 +141,7 @@ async function forwardResponse(
   let start: Buffer | null = null;
   if (status >= 400) {
     start = await readError(body);
-    const sentence = readableError(start, status);
+    const sentence = restatedFailure(start, status);
     if (sentence) {
       body.destroy();
       return refuse(response, status >= 500 ? 502 : status, sentence);
@@ -269,7 +269,7 @@ async function readError(body: Readable): Promise<Buffer | null> {
 }
 
 /** Returns a readable message for an error response that the engine can't display, or null if it can. */
-function readableError(body: Buffer | null, status: number): string | null {
+function restatedFailure(body: Buffer | null, status: number): string | null {
   let said: unknown;
   try {
     const { error, message } = JSON.parse(body?.toString("utf8") ?? "") ?? {};

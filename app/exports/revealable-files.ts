@@ -1,2 +1,2 @@
 /** Paths of the files that the person saved since the start. A page may only reveal these in their folder. */
-export const revealableFiles = new Set<string>();
+export const savedFiles = new Set<string>();

@@ -10,7 +10,7 @@ import { detectBuildTargets } from "../builds/targets.ts";
 import { replaceFile } from "../common/atomic-write.ts";
 import { isPlainAbsoluteFolder, sameFolder } from "../common/folders.ts";
 import { refuse } from "../common/refuse.ts";
-import { revealableFiles } from "../exports/revealable-files.ts";
+import { savedFiles } from "../exports/revealable-files.ts";
 import { describeWriteError } from "../exports/write-export.ts";
 import type { Bridge, StudioMessage } from "./bridge.ts";
 import { watchPageLifetime } from "./page-lifetime.ts";
@@ -131,7 +131,7 @@ export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, buil
 
   answerFor("build:export-key", async ({ dir }, _payload, { window }) => {
     const saved = await signing.exportKeyInteractive(dir, { window });
-    if (saved.ok) revealableFiles.add(saved.path);
+    if (saved.ok) savedFiles.add(saved.path);
     return saved;
   });
 }
@@ -150,7 +150,7 @@ async function saveCopy(file: string, window: BaseWindow): Promise<SavedBackup> 
   if (canceled || !filePath) return { ok: false, canceled: true };
   try {
     await replaceFile(filePath, createReadStream(file), { mode: 0o644 });
-    revealableFiles.add(filePath);
+    savedFiles.add(filePath);
     return { ok: true, path: filePath };
   } catch (error) {
     return refuse(describeWriteError(error, filePath));

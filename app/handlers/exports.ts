@@ -4,7 +4,7 @@ import { app, type BaseWindow, type DownloadItem, dialog, type Session, shell, t
 import type { PayloadOf } from "../bridge/channels.ts";
 import type { SavedFile } from "../bridge/records.ts";
 import { exportTarget, readExtension, sanitizeFileName, uniquePath, withExtension } from "../exports/file-names.ts";
-import { revealableFiles } from "../exports/revealable-files.ts";
+import { savedFiles } from "../exports/revealable-files.ts";
 import { removeLeftoverPartials, SaveError, toBuffer, writeFileAtomically } from "../exports/write-export.ts";
 import type { Bridge } from "./bridge.ts";
 
@@ -46,7 +46,7 @@ export function registerExportIpc({ handleFromStudio, onFromStudio, primaryWindo
       await removeLeftoverPartials(folder);
       const size = await writeFileAtomically(target, bytes, { overwrite });
       lastSaveFolder = folder;
-      revealableFiles.add(target);
+      savedFiles.add(target);
       console.log(`[velmo] saved ${size} bytes to ${target}`);
       return { ok: true, path: target, size };
     } catch (error) {
@@ -59,7 +59,7 @@ export function registerExportIpc({ handleFromStudio, onFromStudio, primaryWindo
     item.once("done", (_done: unknown, state: string) => {
       if (state === "cancelled") return;
       const path = state === "completed" ? item.getSavePath() : null;
-      if (path) revealableFiles.add(path);
+      if (path) savedFiles.add(path);
       const window = primaryWindow();
       if (window) sendToStudio(window, "shell:downloaded", { name: path ? basename(path) : item.getFilename(), path });
     });
@@ -73,6 +73,6 @@ export function registerExportIpc({ handleFromStudio, onFromStudio, primaryWindo
 
   handleFromStudio("shell:save-file", ({ window }, request) => save(window, request), { ok: false, error: "Not allowed." });
   onFromStudio("shell:show-saved-file", (_message, file) => {
-    if (typeof file === "string" && revealableFiles.has(file)) shell.showItemInFolder(file);
+    if (typeof file === "string" && savedFiles.has(file)) shell.showItemInFolder(file);
   });
 }

@@ -2,14 +2,14 @@ import { get } from "node:http";
 import { connect, createServer } from "node:net";
 
 /** How long a returned port stays reserved, in ms. A dev server opens its port only after its first compilation. */
-const RESERVATION_MS = 120_000;
+const HANDED_OUT_MS = 120_000;
 const handedOut = new Map<number, number>();
 /** Range for persistent ports. It lies below the ephemeral ports of all systems, so no outgoing connection can occupy them. */
 const LASTING = { first: 12_000, count: 6_000 };
 
 async function claim(offer: () => number): Promise<number> {
   const now = Date.now();
-  for (const [port, since] of handedOut) if (now - since > RESERVATION_MS) handedOut.delete(port);
+  for (const [port, since] of handedOut) if (now - since > HANDED_OUT_MS) handedOut.delete(port);
   for (let attempt = 0; attempt < 50; attempt++) {
     const port = await probePort(offer()).catch(() => 0);
     if (!port || handedOut.has(port)) continue;

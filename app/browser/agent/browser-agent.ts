@@ -111,7 +111,7 @@ export function createBrowserAgent({
   }
 
   /** Shows the URL in the Preview panel if it is a website of the person's server. Returns null for any other URL, which a tab loads. */
-  async function showInPreview(url: string | null): Promise<ToolResult | null> {
+  async function handOff(url: string | null): Promise<ToolResult | null> {
     const shown = url ? await showOnServer(url) : null;
     if (!shown) return null;
     const { server, result } = shown;
@@ -162,7 +162,7 @@ export function createBrowserAgent({
   async function createTab(tabs: AgentTabs, { url: input }: ToolArguments, task: string | null): Promise<ToolResult> {
     const url = input === undefined || input === null || input === "" ? "" : agentUrl(input);
     if (url === null) return failure(ONLY_WEB);
-    const refused = (await showInPreview(url)) ?? (await refusal(url));
+    const refused = (await handOff(url)) ?? (await refusal(url));
     if (refused) return refused;
     const id = tabs.create(url, { background: true, person: false, siteLimit: siteLimit() });
     lastTabs.set(task, id);
@@ -337,7 +337,7 @@ export function createBrowserAgent({
     if (name === "tabs_create") return createTab(tabs, args, task);
     if (name === "github_page") return showGithubPage(tabs, args, task);
     if (name === "tabs_close") return closeTab(tabs, args);
-    const toServer = async () => (name === "navigate" ? showInPreview(agentUrl(args.url)) : null);
+    const toServer = async () => (name === "navigate" ? handOff(agentUrl(args.url)) : null);
     let tab: ChosenTab;
     try {
       tab = chooseTab(tabs, args, task);

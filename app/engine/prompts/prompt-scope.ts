@@ -71,7 +71,7 @@ type Needs = {
 };
 
 /** Returns the text that the person wrote in a message, without text that the application added. */
-export function personText({ parts }: PromptBody): string {
+export function textOf({ parts }: PromptBody): string {
   return (Array.isArray(parts) ? (parts as Part[]) : [])
     .filter((part) => part?.type === "text" && !part.synthetic)
     .flatMap((part) => (typeof part?.text === "string" ? part.text : []))
@@ -87,7 +87,7 @@ export function chooseGroups({ text, before = new Set(), hasServers = false }: N
 }
 
 /** Returns an on or off switch for every group. Without a switch, the engine would keep the one of an earlier message. */
-export function toolSwitches({ chosen }: { chosen: ReadonlySet<string> }): Record<string, boolean> {
+export function toolsOff({ chosen }: { chosen: ReadonlySet<string> }): Record<string, boolean> {
   return Object.fromEntries(
     GROUPS.flatMap(({ name, prefixes, always }) => [
       ...prefixes.map((prefix) => [`${prefix}*`, chosen.has(name)] as const),
@@ -102,7 +102,7 @@ export type ScopedPrompt = { body: unknown; chosen: ReadonlySet<string>; route?:
 export function scopePrompt(body: unknown, { instructions, ...needs }: Needs & { instructions: Instructions }): ScopedPrompt {
   if (typeof body !== "object" || body === null || Array.isArray(body)) return { body, chosen: needs.before ?? new Set() };
   const prompt: PromptBody = body;
-  const text = personText(prompt);
+  const text = textOf(prompt);
   const chosen = chooseGroups({ text, ...needs });
   const route = taskRoute(text);
   const { isLent = () => true } = needs;
@@ -120,6 +120,6 @@ export function scopePrompt(body: unknown, { instructions, ...needs }: Needs & {
   ]
     .filter(Boolean)
     .join("\n\n");
-  const tools = { ...toolSwitches({ chosen }), ...(prompt.tools as object | undefined) };
+  const tools = { ...toolsOff({ chosen }), ...(prompt.tools as object | undefined) };
   return { body: { ...prompt, tools, ...(system && { system }) }, chosen, route };
 }

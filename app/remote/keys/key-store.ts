@@ -12,7 +12,7 @@ import { sshDir } from "../ssh/ssh-home.ts";
 import { inspectKey, normalizeKeyText } from "./inspect-key.ts";
 import { type KeyTarget, serverOfKey } from "./match-key-server.ts";
 import { restrictToCurrentUser } from "./restrict-file.ts";
-import { accountAddress, type KeyBindings } from "./saved-keys.ts";
+import { addressOf, type KeyBindings } from "./saved-keys.ts";
 
 export const MAX_KEY_CHARS = 20_000;
 const MAX_FILES = 50;
@@ -133,7 +133,7 @@ export async function saveKeyFromMessage(request: Request): Promise<KeyStoreResu
   if (!target) return { ok: false, needsDetails: true, error: "", hint: {} };
   if ("ok" in target) return target;
 
-  const same = servers.find((server) => accountAddress(server) === accountAddress(target));
+  const same = servers.find((server) => addressOf(server) === addressOf(target));
   const wanted = same?.name ?? target.alias ?? target.host;
   const placed = placeKey(sshDir(home), wanted, fileText(key));
   if (!placed.ok) return placed;

@@ -3,7 +3,7 @@ import { ANOTHER_KEY, THIS_KEY } from "../../bridge/private-key-placeholders.ts"
 import type { ServerRecord } from "../server-profile.ts";
 import type { ResolvedConfig } from "../ssh/ssh-config.ts";
 import { parseSshTarget } from "../ssh/ssh-target.ts";
-import { accountAddress } from "./saved-keys.ts";
+import { addressOf } from "./saved-keys.ts";
 
 export type KeyTarget = { host: string; port: number; username: string; alias?: string };
 type Known = {
@@ -30,7 +30,7 @@ function onlyServer(words: string, known: Known): KeyTarget | null {
   const typed = parseSshTarget(text, known);
   const [found, ...others] = [...(typed ? [typed] : []), ...namedServers(text, known.servers)];
   if (!found || text.split("@").length > 2) return null;
-  return others.every((other) => accountAddress(other) === accountAddress(found)) ? found : null;
+  return others.every((other) => addressOf(other) === addressOf(found)) ? found : null;
 }
 
 /** Returns the lines with text. Code fences around a key are skipped. */
@@ -65,7 +65,7 @@ export function serverOfKey(message: string, known: Known): KeyTarget | null {
     return parseSshTarget(message, known) ?? (others.length ? null : named);
   }
   const servers = (ownWords(texts) ?? []).map((words) => onlyServer(words, known));
-  const addresses = new Set(servers.map((server) => server && accountAddress(server)));
+  const addresses = new Set(servers.map((server) => server && addressOf(server)));
   const isClear = addresses.size === texts.length - 1 && !addresses.has(null);
   return isClear ? (servers[left.length - 1] ?? null) : null;
 }

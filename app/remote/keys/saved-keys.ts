@@ -19,7 +19,7 @@ export type KeyNotes = Record<string, KeyNote>;
 export type KeyOwner = { keyPath: string; address: string };
 
 /** Normalises a server address for comparison. */
-export function accountAddress({ username, host, port }: Place): string {
+export function addressOf({ username, host, port }: Place): string {
   const plain = (value: unknown) =>
     String(value ?? "")
       .trim()
@@ -49,7 +49,7 @@ export function configKeyOwners(home = homedir(), blocks: ConfigBlock[] = readSs
   return [...names].flatMap((name) => {
     const { user, hostName, port, identityFiles, jump } = resolveSshConfig(blocks, name, { home });
     if (!user || jump) return [];
-    const address = accountAddress({ username: user, host: hostName ?? name, port });
+    const address = addressOf({ username: user, host: hostName ?? name, port });
     return identityFiles.filter((path) => isSavedKeyName(basename(path))).map((keyPath) => ({ keyPath, address }));
   });
 }
@@ -71,10 +71,10 @@ export function savedKeysFor(server: Place, { files, hosts, bindings, configOwne
     owners.set(file, (owners.get(file) ?? new Set()).add(address));
   };
   for (const host of hosts)
-    if (host.auth && "keyPath" in host.auth && host.auth.keyPath) claim(host.auth.keyPath, accountAddress(host));
+    if (host.auth && "keyPath" in host.auth && host.auth.keyPath) claim(host.auth.keyPath, addressOf(host));
   for (const [path, { address }] of Object.entries(bindings)) claim(path, address);
   for (const { keyPath, address } of configOwners) claim(keyPath, address);
-  const address = accountAddress(server);
+  const address = addressOf(server);
   return {
     matched: files.filter((file) => owners.get(sameFile(file))?.has(address)),
     unclaimed: files.filter((file) => !owners.has(sameFile(file))),
@@ -101,7 +101,7 @@ export class KeyBindings {
   record(keyPath: string, server: Place) {
     if (!isSavedKeyName(basename(keyPath))) return;
     const keys = this.list();
-    const address = accountAddress(server);
+    const address = addressOf(server);
     if (keys[keyPath]?.address === address) return;
     keys[keyPath] = { address, at: new Date().toISOString() };
     this.#file.save({ keys });

@@ -95,7 +95,7 @@ test("other programs and web pages that find an app's port get no access", async
   }
 });
 
-test("an app can't reach the network, servers on this computer, or other apps", async () => {
+test("an app can't reach the network, servers on this computer, other apps or further databases", async () => {
   const asked: string[] = [];
   const neighbour = createServer((request, response) => {
     asked.push(request.url ?? "");
@@ -109,6 +109,7 @@ test("an app can't reach the network, servers on this computer, or other apps", 
     async socket(port) { const { connect } = await import("cloudflare:sockets"); const s = connect({ hostname: "127.0.0.1", port }); await s.opened; return "open"; }
     async file() { return (await import("node:fs")).readFileSync("/etc/passwd", "utf8"); }
     attach(path) { return this.ctx.storage.sql.exec("attach ? as other", path).toArray(); }
+    another() { return this.ctx.facets.get("another", () => ({ class: this.ctx.exports.Brimlo })).given(); }
     given() { return Object.keys(this.env ?? {}); }
     bad() { throw new RangeError("Seven at most."); }`);
   const refused = (name: string, ...values: unknown[]) => expect(app.call(name, values), name).rejects.toThrow();
@@ -118,6 +119,7 @@ test("an app can't reach the network, servers on this computer, or other apps", 
   await refused("socket", port);
   await refused("file");
   await refused("attach", "/tmp/other.sqlite");
+  await refused("another");
   expect(await app.call("given", [])).toEqual([]);
   expect(asked).toEqual([]);
   await expect(app.call("bad", [])).rejects.toMatchObject({ name: "RangeError", message: "Seven at most." });

@@ -79,7 +79,7 @@ const KEPT = {
   suspendedSites: {} as Record<string, string>,
   /**
    * Maximum size of an app's data, and of everything that an account stores: app data, attached files, code and templates. If an account
-   * stores more than twice as much, for example after this value was lowered, its apps don't start.
+   * stores more than three times as much, for example after this value was lowered, its apps don't start.
    */
   appStorageMB: 1_024,
   accountStorageMB: 10_240,

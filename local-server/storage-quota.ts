@@ -10,7 +10,7 @@ const MIN_CACHE_MS = 2_000;
 /** Above a quota, apps can still store short values up to this factor, because many also store something when people delete. */
 const SHORT_VALUES_FACTOR = 1.1;
 /** Above its quota, an account can still start apps, copy app data temporarily and shorten code up to this factor. */
-const ACCOUNT_FACTOR = 2;
+const ACCOUNT_FACTOR = 3;
 
 const OWNERS = "The workspace owner’s";
 
@@ -22,7 +22,7 @@ export type StorageLimit = { maxBytes: number; maxBytesForShort: number; message
 type Options = { store: Store; settings: () => Settings; appsFolder: string };
 export type StorageQuota = ReturnType<typeof createStorageQuota>;
 /**
- * Reserves storage in a workspace. Throws if there is none left. `mayExceed` allows up to twice the quota, for temporary data and for
+ * Reserves storage in a workspace. Throws if there is none left. `mayExceed` allows up to three times the quota, for temporary data and for
  * changes that delete something.
  */
 export type ReserveStorage = (workspaceId: string, bytes: number, options?: { mayExceed?: boolean }) => void;

@@ -48,7 +48,7 @@ export class PublicApiTarget extends PageTarget implements PublicApi {
     // Disconnects the page when its session is ended elsewhere. The page reconnects with the same token and learns that it is invalid.
     const leave = () => session.signal.reason !== connection && connection.close();
     session.signal.addEventListener("abort", leave, { once: true, signal: connection.closed });
-    return new AccountTarget(this.#services, session, connection);
+    return new AccountTarget(this.#services, { ...session, closed: connection.closed }, connection);
   }
 
   getBlueprint(id: string) {

@@ -88,15 +88,15 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     },
     (accountId, id, role) => observers.admitted(accountId, id, role),
   );
-  const folders = ["apps", "attachments"].map((name) => join(dataDir, name));
-  const quota = createStorageQuota({ store, settings, folders });
+  const appsFolder = join(dataDir, "apps");
+  const quota = createStorageQuota({ store, settings, appsFolder });
   const attachments = createAttachments(store, dataDir, quota.reserveIn);
   const brimlos = createBrimlos(store);
   const codeStore = createCodeStore(store);
   const chats = createChats(store, attachments, codeStore);
-  const code = createCode(store, codeStore, brimlos, chats);
+  const code = createCode(store, codeStore, brimlos, chats, quota.reserveIn);
   const processes = createAppProcesses(join(dataDir, "app-host"), quota);
-  const data = createAppData(join(dataDir, "apps"), quota.reserveIn);
+  const data = createAppData(appsFolder, quota.reserveIn);
   const apps = createApps({
     processes,
     data,

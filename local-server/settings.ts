@@ -77,7 +77,10 @@ const KEPT = {
   domainPrices: { "-shop.localhost": 99_900, "-site.localhost": 49_900, "-in.localhost": 59_900 } as Record<string, number>,
   /** Reasons by site address. A suspended site isn't served, also not under another address. */
   suspendedSites: {} as Record<string, string>,
-  /** Maximum size of an app's data, and of everything that an account stores: app data, attached files and templates. */
+  /**
+   * Maximum size of an app's data, and of everything that an account stores: app data, attached files, code and templates. If an account
+   * stores more than three times as much, for example after this value was lowered, its apps don't start.
+   */
   appStorageMB: 1_024,
   accountStorageMB: 10_240,
   /** Stops serving and publishing all sites. */

@@ -5,15 +5,27 @@ import type { Settings } from "./settings.ts";
 import type { Store } from "./store.ts";
 
 const MB = 1024 * 1024;
-/** How long in ms an account's measured storage is cached. Shorter if it is full, because something may have been deleted since. */
-const CACHED_FOR = 60_000;
-const CACHED_FOR_IF_FULL = 2_000;
+/** How long in ms an account's measured storage is cached: at least this long, and 100 times as long as measuring took. */
+const MIN_CACHE_MS = 2_000;
+/** Above a quota, apps can still store short values up to this factor, because many also store something when people delete. */
+const SHORT_VALUES_FACTOR = 1.1;
+/** Above its quota, an account can still start apps, copy app data temporarily and shorten code up to this factor. */
+const ACCOUNT_FACTOR = 3;
 
 const OWNERS = "The workspace owner’s";
 
-/** Above `maxBytes` of stored data, calls of an app can't add any. They fail with `message`. */
-export type StorageLimit = { maxBytes: number; message: string };
+/**
+ * Above `maxBytes` of stored data, calls of an app can only add short values. Above `maxBytesForShort`, they can't add any. They fail with
+ * `message`.
+ */
+export type StorageLimit = { maxBytes: number; maxBytesForShort: number; message: string };
+type Options = { store: Store; settings: () => Settings; appsFolder: string };
 export type StorageQuota = ReturnType<typeof createStorageQuota>;
+/**
+ * Reserves storage in a workspace. Throws if there is none left. `mayExceed` allows up to three times the quota, for temporary data and for
+ * changes that delete something.
+ */
+export type ReserveStorage = (workspaceId: string, bytes: number, options?: { mayExceed?: boolean }) => void;
 
 /** Total size in bytes of all files in the folder. Files may be deleted meanwhile. */
 function sizeOf(folder: string): number {
@@ -32,63 +44,77 @@ function sizeOf(folder: string): number {
 const inWords = (megabytes: number) => (megabytes < 1024 ? `${megabytes} MB` : `${Math.round(megabytes / 102.4) / 10} GB`);
 
 /**
- * Limits the disk space of each app and each account. An account's storage is the app data and the attached files of its workspaces, and its
- * templates. `folders` have a subfolder for each workspace.
+ * Limits the disk space of each app and each account. An account's storage is the app data, attached files and code of its workspaces, and
+ * its templates. `appsFolder` has a subfolder with the app data of each workspace.
  */
-export function createStorageQuota({ store, settings, folders }: { store: Store; settings: () => Settings; folders: string[] }) {
-  const measured = new Map<string, { bytes: number; at: number }>();
-  function storageOf(accountId: string, maxAge: number) {
+export function createStorageQuota({ store, settings, appsFolder }: Options) {
+  const measured = new Map<string, { bytes: number; until: number }>();
+  /** The account's storage. Callers add what they are about to store to `bytes`. */
+  function storageOf(accountId: string) {
+    const begin = Date.now();
     const known = measured.get(accountId);
-    if (known && known.at + maxAge > Date.now()) return known;
+    if (known && known.until > begin) return known;
     const workspaces = store.all<{ id: string }>("select id from workspaces where account_id = ?", accountId);
-    const files = workspaces.flatMap(({ id }) => folders.map((folder) => sizeOf(join(folder, id))));
-    const templates = store.get<{ bytes: number }>(
-      "select coalesce(sum(octet_length(files) + coalesce(octet_length(screenshot), 0)), 0) as bytes from blueprints where account_id = ?",
+    const appData = workspaces.reduce((sum, { id }) => sum + sizeOf(join(appsFolder, id)), 0);
+    const { bytes } = store.get<{ bytes: number }>(
+      `with own as (select id from workspaces where account_id = ?1)
+       select coalesce(sum(bytes), 0) as bytes from (
+         select octet_length(files) + coalesce(octet_length(screenshot), 0) as bytes from blueprints where account_id = ?1
+         union all select size from attachments where workspace_id in own
+         union all select octet_length(content) from code where workspace_id in own
+         union all select octet_length(content) from proposals where workspace_id in own
+         union all select octet_length(content) from code_drafts where workspace_id in own)`,
       accountId,
     )!;
-    const found = { bytes: files.reduce((sum, bytes) => sum + bytes, templates.bytes), at: Date.now() };
+    const now = Date.now();
+    const found = { bytes: appData + bytes, until: now + Math.max(MIN_CACHE_MS, 100 * (now - begin)) };
     measured.set(accountId, found);
     return found;
   }
   const ownerOf = (workspaceId: string) =>
     store.get<{ account_id: string }>("select account_id from workspaces where id = ?", workspaceId)?.account_id;
-  function hasSpace(accountId: string, bytes = 0): boolean {
-    const fits = (maxAge: number) => storageOf(accountId, maxAge).bytes + bytes <= settings().accountStorageMB * MB;
-    return fits(CACHED_FOR) || fits(CACHED_FOR_IF_FULL);
-  }
+  const hasSpace = (accountId: string, bytes: number, factor = 1) =>
+    storageOf(accountId).bytes + bytes <= factor * settings().accountStorageMB * MB;
   const fullMessage = (whose: string) =>
     `${whose} storage is full: ${inWords(settings().accountStorageMB)}. Delete workspaces, chats with files or templates that aren’t needed any more.`;
 
   /** Reserves storage for new data of the account. Throws if it doesn't fit. */
-  function reserve(accountId: string, bytes: number, whose = "Your") {
-    if (!hasSpace(accountId, bytes)) throw new PublicError(fullMessage(whose));
-    storageOf(accountId, CACHED_FOR).bytes += bytes;
+  function reserve(accountId: string, bytes: number, whose = "Your", factor = 1) {
+    if (!hasSpace(accountId, bytes, factor)) throw new PublicError(fullMessage(whose));
+    storageOf(accountId).bytes += bytes;
   }
+  /** Storage in a workspace counts for its owner. */
+  const reserveIn: ReserveStorage = (workspaceId, bytes, { mayExceed = false } = {}) => {
+    const owner = ownerOf(workspaceId);
+    if (owner) reserve(owner, bytes, OWNERS, mayExceed ? ACCOUNT_FACTOR : 1);
+  };
   return {
     reserve,
-    /** Reserves storage for new data in a workspace, which counts for its owner. */
-    reserveIn(workspaceId: string, bytes: number) {
-      const owner = ownerOf(workspaceId);
-      if (owner) reserve(owner, bytes, OWNERS);
-    },
+    reserveIn,
     /** Maximum size in bytes of a file with an app's data, even if the app's code evades the limits for its calls. */
     maxFileBytes: () => 2 * settings().appStorageMB * MB,
     /**
-     * Returns a function with the limit for each call of the workspace's app. Visitors can't fill an app so far that its workspace can't use
-     * it. The function caches the limits for a second, because reading them takes longer than a short call.
+     * Returns a function with the limit for each call of the workspace's app, which is about to start. Throws if its owner's storage is far
+     * above the quota: the app's code may evade the limits. Visitors can't fill an app so far that its workspace can't use it. The function
+     * caches the limits for a second, because reading them takes longer than a short call.
      */
     limitsOf(workspaceId: string) {
+      // Measure again, because another app may have stored much since. Starting an app takes far longer.
+      measured.delete(ownerOf(workspaceId) ?? "");
+      reserveIn(workspaceId, 0, { mayExceed: true });
       let until = 0;
       let limits: Record<"workspace" | "visitor", StorageLimit>;
       return (isVisitor: boolean): StorageLimit => {
         if (until < Date.now()) {
           const { appStorageMB } = settings();
           const owner = ownerOf(workspaceId);
-          const maxBytes = owner && !hasSpace(owner) ? 0 : appStorageMB * MB;
+          const maxFor = (factor: number) => (owner && !hasSpace(owner, 0, factor) ? 0 : factor * appStorageMB * MB);
+          const maxBytes = maxFor(1);
           const appMessage = `This app’s storage is full: ${inWords(appStorageMB)}. Delete something in it, then try again.`;
+          const message = maxBytes ? appMessage : fullMessage(OWNERS);
           limits = {
-            workspace: { maxBytes, message: maxBytes ? appMessage : fullMessage(OWNERS) },
-            visitor: { maxBytes: maxBytes / 2, message: "This site can’t store any more." },
+            workspace: { maxBytes, maxBytesForShort: maxFor(SHORT_VALUES_FACTOR), message },
+            visitor: { maxBytes: maxBytes / 2, maxBytesForShort: maxBytes / 2, message: "This site can’t store any more." },
           };
           until = Date.now() + 1_000;
         }

@@ -4,9 +4,9 @@ import type { Store } from "../store.ts";
 
 /**
  * A session. `signal` aborts when the token becomes invalid; the reason is the connection that ended it. Work on behalf of the session
- * stops then.
+ * stops then. `closed` aborts when the page's connection closes: work with a result for only this page, such as an export, stops then.
  */
-export type Session = { accountId: string; key: string; signal: AbortSignal };
+export type Session = { accountId: string; key: string; signal: AbortSignal; closed?: AbortSignal };
 
 /** Session tokens, `<account id>:<random>`. Only their hashes are stored, so a leaked database can't be used to sign in. */
 export function createSessions(store: Store) {

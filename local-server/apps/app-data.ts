@@ -12,6 +12,7 @@ import {
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { DataIdentity } from "../../server-api/index.ts";
+import type { ReserveStorage } from "../storage-quota.ts";
 import { addedSince, copyStored, fitsBeside, lookAtStored } from "./copy-databases.ts";
 
 /** One version of an app: as a chat would change it, or the accepted one if `chatId` is null. */
@@ -129,7 +130,7 @@ export type AppData = ReturnType<typeof createAppData>;
  * The stored data of apps: a folder for the accepted app, one for each chat that changes it, and backups. Data is only copied completely,
  * never in part. `reserve` throws if there is no storage left for a copy.
  */
-export function createAppData(folder: string, reserve: (workspaceId: string, bytes: number) => void) {
+export function createAppData(folder: string, reserve: ReserveStorage) {
   const rootOf = ({ workspaceId, brimloId }: App) => join(folder, workspaceId, String(brimloId));
   const nameOf = ({ chatId }: Pick<Branch, "chatId">) => (chatId === null ? "accepted" : `chat-${chatId}`);
   const folderOf = (branch: Branch) => join(rootOf(branch), nameOf(branch));
@@ -522,7 +523,7 @@ export function createAppData(folder: string, reserve: (workspaceId: string, byt
     async copyForTrial(branch: Branch): Promise<string> {
       const copy = join(rootOf(branch), TRIAL + randomUUID());
       const source = await this.begin(branch);
-      reserve(branch.workspaceId, sizeOf(source));
+      reserve(branch.workspaceId, sizeOf(source), { mayExceed: true });
       await copyFrom(source, join(copy, SUBFOLDER));
       return copy;
     },

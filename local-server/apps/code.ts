@@ -7,6 +7,7 @@ import type { Session } from "../accounts/sessions.ts";
 import type { Chats } from "../chats/chats.ts";
 import { ListenersByTopic, releaseCall } from "../listeners.ts";
 import { PublicError } from "../public-error.ts";
+import type { ReserveStorage } from "../storage-quota.ts";
 import type { Store } from "../store.ts";
 import type { Brimlos } from "./brimlos.ts";
 import { createCodeConflicts } from "./code-conflicts.ts";
@@ -39,12 +40,6 @@ const MAX_KEPT = 2 * MAX_CODE_LENGTH;
 /** Maximum bytes of one update to a page. Larger code is sent in steps. */
 const MAX_TOLD_BYTES = 64 * 1024 * 1024;
 
-/** Throws if a change makes the code too large. Code that was already too large may still be shortened. */
-function checkSize(document: Y.Doc, before: number) {
-  const now = sizeOf(document);
-  if (now > MAX_KEPT && now > before) throw new PublicError(`${MAX_CODE_MESSAGE} Delete files, or make them shorter.`);
-}
-
 function partition<Item>(items: Item[], belongs: (item: Item) => boolean): [Item[], Item[]] {
   return [items.filter(belongs), items.filter((item) => !belongs(item))];
 }
@@ -63,12 +58,21 @@ const UNKNOWN: KnownFile = { digest: "", since: -1 };
  * Changes the code of workspaces. Agents and people propose changes in a chat; accepted changes become the next code version. Each change
  * is stored before pages are notified.
  */
-export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos, chats: Chats) {
+export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos, chats: Chats, reserve: ReserveStorage) {
   const audiences = new ListenersByTopic<Listener>();
   const { standingHere, onEarlier, conflicts } = createCodeConflicts(codeStore);
 
+  /**
+   * Throws if the update, already applied to the document, makes the code too large, or if there is no storage left for it. Shortening the
+   * code is still possible then. `before` is the code's previous size.
+   */
+  function checkSize(workspaceId: string, document: Y.Doc, before: number, update: Uint8Array) {
+    const now = sizeOf(document);
+    if (now > MAX_KEPT && now > before) throw new PublicError(`${MAX_CODE_MESSAGE} Delete files, or make them shorter.`);
+    reserve(workspaceId, update.length, { mayExceed: now <= before });
+  }
   /** Applies a page's update to the document. Throws if it is invalid or adds anything but text files. */
-  function checked(document: Y.Doc, update: unknown): Uint8Array {
+  function checked(workspaceId: string, document: Y.Doc, update: unknown): Uint8Array {
     const refusal = new PublicError("That isn’t a change of the code.");
     if (!(update instanceof Uint8Array) || update.length > MAX_EDIT_BYTES) throw refusal;
     const [before, size] = [unreadableIn(document), sizeOf(document)];
@@ -78,7 +82,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       throw refusal;
     }
     if (unreadableIn(document).some((file) => !before.includes(file))) throw refusal;
-    checkSize(document, size);
+    checkSize(workspaceId, document, size, update);
     return update;
   }
   const tell = (workspaceId: string, told: CodeUpdate) =>
@@ -241,13 +245,13 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     },
     /** Applies a manual edit to the accepted code. `chatId` is the chat in which the person made it, if any. */
     edit(workspaceId: string, update: unknown, chatId: number | null = null, by?: string) {
-      applyToAccepted(workspaceId, chatId, (document) => checked(document, update), { by });
+      applyToAccepted(workspaceId, chatId, (document) => checked(workspaceId, document, update), { by });
     },
     /** Stores a manual edit in a chat's code as unsaved. */
     draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown) {
       const document = documentOf([Y.encodeStateAsUpdate(codeStore.branch(workspaceId, chatId))], { gc: false });
       const before = [...textsOf(document).values()];
-      const written = checked(document, update);
+      const written = checked(workspaceId, document, update);
       const earlier = () => {
         const drafts = codeStore.drafts(workspaceId, chatId).slice(0, -1);
         return [codeStore.steps(workspaceId, 0), codeStore.proposals(workspaceId, chatId), drafts]
@@ -298,7 +302,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         for (const [name, text] of Object.entries(files)) writeText(branch, brimloId, name, text);
       });
       if (!update) return false;
-      checkSize(branch, size);
+      checkSize(workspaceId, branch, size, update);
       const after = filesOf(branch);
       const changed = changedFiles(before, after);
       store.together(() => {
@@ -330,11 +334,13 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     /** Creates an app that exists only in the chat until its changes are accepted. */
     create(workspaceId: string, chatId: number, author: ChatAuthor, { title, output, files }: NewApp): Workpiece {
       const branch = codeStore.branch(workspaceId, chatId);
+      const size = sizeOf(branch);
       return store.together(() => {
         const app = brimlos.create(workspaceId, title, chatId, output);
         const update = changeOf(branch, () => {
           for (const [name, text] of Object.entries(files)) writeText(branch, app.id, name, text);
         });
+        if (update) checkSize(workspaceId, branch, size, update);
         propose(workspaceId, chatId, author, {
           files: standingHere(
             workspaceId,
@@ -372,7 +378,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         const apply = (document: Y.Doc) => {
           const size = sizeOf(document);
           Y.applyUpdate(document, update);
-          checkSize(document, size);
+          checkSize(workspaceId, document, size, update);
           return update;
         };
         const since = Math.min(...proposals.flatMap((proposal) => Object.values(proposal.files)));

@@ -20,7 +20,9 @@ const lend = (name, connections) => {
 
 /** Maximum length of a value that the workspace can still store in a full app. Apps also store something when they delete entries. */
 const SHORT = 1_000;
-/** The current call: whether a visitor calls, and the app's storage limit. */
+/** Number of writes after which a call measures the storage again. Measuring takes as long as a short write. */
+const WRITES_PER_MEASUREMENT = 20;
+/** The storage limit of the current call, with the measured storage. */
 const currentCall = new AsyncLocalStorage();
 /** Makes calls fail that add data while the storage is full. Reading and deleting still work. */
 function limitStorage(storage) {
@@ -28,16 +30,15 @@ function limitStorage(storage) {
     const write = owner[name].bind(owner);
     owner[name] = (...given) => {
       const call = currentCall.getStore();
-      if (call && (name === "put" || /\b(insert|replace|update)\b/i.test(given[0]))) {
-        // Measured once per call, because it takes as long as a short query.
-        call.isFull ??= storage.sql.databaseSize >= call.maxBytes;
-        if (call.isFull && (call.isVisitor || isLong(given))) throw new Error(call.message);
+      if (call && (name === "put" || /\b(insert|replace|update|create\b[^(]*\bas)\b/i.test(given[0]))) {
+        if (call.writes++ % WRITES_PER_MEASUREMENT === 0) call.size = storage.sql.databaseSize;
+        if (call.size >= (isLong(given) ? call.maxBytes : call.maxBytesForShort)) throw new Error(call.message);
       }
       return write(...given);
     };
   };
   limit(storage.sql, "exec", (given) => given.some((value, at) => at > 0 && (value?.length ?? value?.byteLength) > SHORT));
-  // The length of a record isn't known. The process's file size limit applies.
+  // The length of a record isn't known.
   limit(storage, "put", () => false);
   limit(storage.kv, "put", () => false);
 }
@@ -59,7 +60,7 @@ export class Brimlo extends app.Brimlo {
     if (isVisitor && app.Brimlo.forMembers?.includes(name))
       throw Object.assign(new Error("This is only for the people who run this site."), { stack: "" });
     try {
-      return await currentCall.run({ isVisitor, ...limit }, () => this[name](...values));
+      return await currentCall.run({ ...limit, writes: 0 }, () => this[name](...values));
     } catch (error) {
       // An error that the app throws for people, such as "This table is taken", isn't a bug either. Errors of the database are.
       if (error?.constructor === Error && !error.message.includes("SQLITE_")) error.stack = "";

@@ -3,7 +3,9 @@ import { DurableObject, WorkerEntrypoint } from "cloudflare:workers";
 import { newWorkersRpcResponse, RpcTarget } from "./capnweb.js";
 import ENTRY from "./entry.txt";
 
-const COMPATIBILITY = { compatibilityDate: "2026-11-01", compatibilityFlags: ["nodejs_als"], globalOutbound: null };
+/** Without `disable_ctx_exports`, an app could create any number of databases for its own class. */
+const FLAGS = ["nodejs_als", "disable_ctx_exports"];
+const COMPATIBILITY = { compatibilityDate: "2026-11-01", compatibilityFlags: FLAGS, globalOutbound: null };
 const RUN = `import { WorkerEntrypoint } from "cloudflare:workers";
 import work from "./code.js";
 const shown = (value) => {

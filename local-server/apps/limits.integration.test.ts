@@ -5,6 +5,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { serve, writeApp } from "../testing.ts";
 import { createAppProcesses } from "./process.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
@@ -14,7 +15,10 @@ async function run(methods: string) {
   const folder = mkdtempSync(join(tmpdir(), "velmo-app-"));
   const lines: string[] = [];
   const code = `import { DurableObject } from "cloudflare:workers";\nexport class Brimlo extends DurableObject {\n${methods}\n}`;
-  const quota = { limitsOf: () => () => ({ maxBytes: 10_000_000, message: "Full." }), maxFileBytes: () => 20_000_000 };
+  const quota = {
+    limitsOf: () => () => ({ maxBytes: 10_000_000, maxBytesForShort: 11_000_000, message: "Full." }),
+    maxFileBytes: () => 20_000_000,
+  };
   const app = await createAppProcesses(join(folder, "host"), quota).start({
     workspaceId: "",
     folder: join(folder, "data"),
@@ -61,6 +65,36 @@ test("an app can't store more than its quota, whatever its code does", async () 
   expect(await app.call("size", [])).toBeLessThan(40_000_000);
 });
 
+test("a full app or account says so, also if the app only stores short values, and deleting still works", async () => {
+  const server = await serve({ accountStorageMB: 12, appStorageMB: 5 });
+  const { api } = await server.signUp();
+  const workspace = (await api.newBrimlo()) as never;
+  const code = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  sql = this.ctx.storage.sql;
+  fill(text, count) {
+    this.sql.exec("create table if not exists entries (text)");
+    for (let n = 0; n < count; n++) this.sql.exec("insert into entries values (?)", text);
+  }
+  fillInSql() { for (let n = 0; n < 100; n++) this.sql.exec("create table t" + n + " as select randomblob(100000)"); }
+  clear() { this.sql.exec("delete from entries where length(text) > 0"); }
+  size() { return this.sql.databaseSize; }
+}`;
+  const apps: Awaited<ReturnType<typeof writeApp>>[] = [];
+  for (const title of ["First", "Second", "Third"])
+    apps.push(await writeApp(workspace, title, { "client.js": "", "server.js": code }));
+  const connect = async (at: number) =>
+    (await apps[at]!.connectToBrimlo()) as unknown as Record<string, (...values: unknown[]) => Promise<unknown>>;
+  const first = await connect(0);
+  await expect(first.fill!("x".repeat(900), 100_000)).rejects.toThrow("This app’s storage is full: 5 MB.");
+  expect(await first.size!()).toBeLessThan(6_500_000);
+  await first.clear!();
+  await first.fill!("x".repeat(900), 5_000);
+  await expect((await connect(1)).fillInSql!()).rejects.toThrow("storage is full");
+  await expect((await connect(2)).fillInSql!()).rejects.toThrow("The workspace owner’s storage is full: 12 MB.");
+  await first.clear!();
+});
+
 /** Returns the process ids of all running apps. */
 function appProcesses(): number[] {
   const processes = execFileSync("ps", ["-eo", "pid=,ppid="], { encoding: "utf8" })
@@ -95,7 +129,7 @@ test("other programs and web pages that find an app's port get no access", async
   }
 });
 
-test("an app can't reach the network, servers on this computer, or other apps", async () => {
+test("an app can't reach the network, servers on this computer, other apps or further databases", async () => {
   const asked: string[] = [];
   const neighbour = createServer((request, response) => {
     asked.push(request.url ?? "");
@@ -109,6 +143,7 @@ test("an app can't reach the network, servers on this computer, or other apps", 
     async socket(port) { const { connect } = await import("cloudflare:sockets"); const s = connect({ hostname: "127.0.0.1", port }); await s.opened; return "open"; }
     async file() { return (await import("node:fs")).readFileSync("/etc/passwd", "utf8"); }
     attach(path) { return this.ctx.storage.sql.exec("attach ? as other", path).toArray(); }
+    another() { return this.ctx.facets.get("another", () => ({ class: this.ctx.exports.Brimlo })).given(); }
     given() { return Object.keys(this.env ?? {}); }
     bad() { throw new RangeError("Seven at most."); }`);
   const refused = (name: string, ...values: unknown[]) => expect(app.call(name, values), name).rejects.toThrow();
@@ -118,6 +153,7 @@ test("an app can't reach the network, servers on this computer, or other apps", 
   await refused("socket", port);
   await refused("file");
   await refused("attach", "/tmp/other.sqlite");
+  await refused("another");
   expect(await app.call("given", [])).toEqual([]);
   expect(asked).toEqual([]);
   await expect(app.call("bad", [])).rejects.toMatchObject({ name: "RangeError", message: "Seven at most." });

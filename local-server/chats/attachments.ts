@@ -6,6 +6,7 @@ import { replaceFile } from "../../app/common/atomic-write.ts";
 import { decodeText } from "../../app/common/decode-text.ts";
 import type { AttachmentReference, ChatAttachment, FilePart } from "../../server-api/index.ts";
 import { PublicError } from "../public-error.ts";
+import type { ReserveStorage } from "../storage-quota.ts";
 import type { Store } from "../store.ts";
 
 const MAX_ATTACHMENT_BYTES = 50 * 1024 * 1024;
@@ -27,7 +28,7 @@ export type Attachments = ReturnType<typeof createAttachments>;
  * Files attached to messages. Each is stored under an id that the server creates, never under its name (path traversal). `reserve` throws if
  * there is no storage left.
  */
-export function createAttachments(store: Store, dataDir: string, reserve: (workspaceId: string, bytes: number) => void) {
+export function createAttachments(store: Store, dataDir: string, reserve: ReserveStorage) {
   store.define(`create table if not exists attachments (
     id text primary key,
     workspace_id text not null references workspaces(id) on delete cascade,
@@ -35,7 +36,8 @@ export function createAttachments(store: Store, dataDir: string, reserve: (works
     name text not null,
     mime_type text not null,
     size integer not null
-  )`);
+  );
+  create index if not exists attachment_sizes on attachments (workspace_id, size)`);
   const folderOf = (workspaceId: string) => join(dataDir, "attachments", workspaceId);
   const fileOf = (row: Row) => join(folderOf(row.workspace_id), row.id);
   const find = (workspaceId: string, id: unknown) =>
@@ -49,7 +51,7 @@ export function createAttachments(store: Store, dataDir: string, reserve: (works
     return { name: row.name, mimeType: row.mime_type, content };
   };
   const ofChat = (workspaceId: string, chatId: number) =>
-    store.all<Row>("select * from attachments where workspace_id = ? and chat_id = ?", workspaceId, chatId);
+    store.all<Row>("select * from attachments where workspace_id = ? and chat_id = ? order by rowid", workspaceId, chatId);
   /** The file's name, made unique in the chat with a number: agents refer to files by name. */
   function ownName({ id, workspace_id, name }: Row, chatId: number): string {
     const taken = new Set(ofChat(workspace_id, chatId).flatMap((other) => (other.id === id ? [] : [other.name])));

@@ -1,6 +1,27 @@
 import { expect, test, vi } from "vitest";
 import { queueExports } from "./export-queue.ts";
 
+test("an export ends when its page disconnects, running or not", async () => {
+  const started: AbortSignal[] = [];
+  const pdf = ({ session: { signal } }: { session: { signal: AbortSignal } }) => {
+    started.push(signal);
+    return new Promise<never>((_, reject) => signal.addEventListener("abort", () => reject(new Error("Ended."))));
+  };
+  const queue = queueExports({ pdf, png: pdf, mp4: pdf });
+  const page = new AbortController();
+  const ask = (closed: AbortSignal) =>
+    queue.pdf({
+      session: { accountId: "ann", key: "", signal: new AbortController().signal, closed },
+      workspaceId: "",
+      brimloId: 1,
+    });
+  const lost = Promise.allSettled([ask(page.signal), ask(page.signal)]);
+  void ask(new AbortController().signal);
+  page.abort();
+  expect((await lost).map(({ status }) => status)).toEqual(["rejected", "rejected"]);
+  await vi.waitFor(() => expect(started.map(({ aborted }) => aborted)).toEqual([true, false]));
+});
+
 test("two exports run at a time, one per person, and people take turns", async () => {
   const started: string[] = [];
   const finish = new Map<string, () => void>();

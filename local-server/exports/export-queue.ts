@@ -1,12 +1,17 @@
-import type { Session } from "../accounts/sessions.ts";
 import { accessEndedError } from "../apps/revocable.ts";
 import type { createExports } from "./exports.ts";
 
 /** Maximum number of parallel exports. Each one runs a browser and a copy of the app. */
 const MAX_RUNNING = 2;
 
-/** Runs exports in a queue. One export per person runs at a time, and people take turns. The time in the queue isn't limited. */
-export function queueExports({ pdf, png, mp4 }: ReturnType<typeof createExports>): ReturnType<typeof createExports> {
+type Exports = ReturnType<typeof createExports>;
+type Wanted = Parameters<Exports["pdf"]>[0];
+
+/**
+ * Runs exports in a queue. One export per person runs at a time, and people take turns. The time in the queue isn't limited. An export ends
+ * when the page that wants it disconnects.
+ */
+export function queueExports({ pdf, png, mp4 }: Exports): Exports {
   /** Waiting exports by account. The next turn is the first account's. */
   const waiting = new Map<string, (() => Promise<void>)[]>();
   const running = new Set<string>();
@@ -24,12 +29,14 @@ export function queueExports({ pdf, png, mp4 }: ReturnType<typeof createExports>
       startNext();
     });
   }
-  function inTurn<Result>({ accountId, signal }: Session, work: () => Promise<Result>): Promise<Result> {
-    return new Promise((resolve, reject) => {
+  const inTurn = (work: Exports["pdf"]) => (wanted: Wanted) => {
+    const { accountId, closed, signal: valid } = wanted.session;
+    const signal = closed ? AbortSignal.any([valid, closed]) : valid;
+    return new Promise<Awaited<ReturnType<typeof work>>>((resolve, reject) => {
       const start = async () => {
         try {
           if (signal.aborted) throw accessEndedError(signal);
-          resolve(await work());
+          resolve(await work({ ...wanted, session: { ...wanted.session, signal } }));
         } catch (error) {
           reject(error);
         }
@@ -37,10 +44,6 @@ export function queueExports({ pdf, png, mp4 }: ReturnType<typeof createExports>
       waiting.set(accountId, [...(waiting.get(accountId) ?? []), start]);
       startNext();
     });
-  }
-  return {
-    pdf: (wanted) => inTurn(wanted.session, () => pdf(wanted)),
-    png: (wanted) => inTurn(wanted.session, () => png(wanted)),
-    mp4: (wanted) => inTurn(wanted.session, () => mp4(wanted)),
   };
+  return { pdf: inTurn(pdf), png: inTurn(png), mp4: inTurn(mp4) };
 }

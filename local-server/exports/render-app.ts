@@ -173,6 +173,7 @@ export async function showApp({ title, jsCode, app, width, height, isFilmed = fa
   const chromium = new Chromium({ profile, headless: true, args: [...speed, ...NO_NETWORK, "--hide-scrollbars"] });
   const end = () => chromium.kill();
   signal.addEventListener("abort", end, { once: true });
+  if (signal.aborted) end();
   const close = async () => {
     signal.removeEventListener("abort", end);
     await chromium.close();

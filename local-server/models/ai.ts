@@ -33,8 +33,21 @@ export type Allowance = {
 };
 export type Completion = Readable & Pick<IncomingMessage, "statusCode" | "headers">;
 
-/** Request options that are removed: they would bill several answers, another model or paid extras as one request. */
-const DROPPED = ["n", "models", "route", "provider", "plugins", "stream_options"];
+/**
+ * The request fields that are forwarded if this server pays. Others may add costs that the number of tokens doesn't show, such as several
+ * answers, another model, a faster service tier or web search.
+ */
+const FORWARDED = new Set(
+  `messages tools tool_choice parallel_tool_calls response_format structured_outputs stream stop seed user max_tokens
+  max_completion_tokens temperature top_p top_k top_a min_p frequency_penalty presence_penalty repetition_penalty logit_bias logprobs
+  top_logprobs reasoning reasoning_effort include_reasoning verbosity prompt_cache_key`.split(/\s+/),
+);
+/** Keeps the forwarded fields. Removes tools that the provider would run, such as web search, because they cost extra too. */
+function withoutExtras(asked: Record<string, unknown>): Record<string, unknown> {
+  const body = Object.fromEntries(Object.entries(asked).filter(([field]) => FORWARDED.has(field)));
+  const functions = Array.isArray(body.tools) ? body.tools.filter((tool) => tool?.type === "function") : [];
+  return { ...body, tools: functions.length ? functions : undefined };
+}
 const CHARACTERS_PER_TOKEN = 4;
 /** Estimated number of tokens of a request, without its images and files. */
 function estimate(asked: object): number {
@@ -137,17 +150,20 @@ export function createAi(options: {
       signal: AbortSignal,
       pays: Allowance = allowance,
     ): Promise<Completion> {
-      const body = Object.fromEntries(Object.entries(asked).filter(([field]) => !DROPPED.includes(field)));
-      const { id, name } = modelOf(accountId, body.model);
+      const { id, name } = modelOf(accountId, asked.model);
       const added = own.reach(accountId, id);
-      const counted = body.stream ? { stream_options: { include_usage: true } } : {};
+      const counted = asked.stream ? { stream_options: { include_usage: true } } : {};
       if (added && !settings().aiGateway) {
-        const answer = await send(added.url, { ...body, ...counted, model: id }, added.token(), signal, isPublicOnly(added.url));
+        const answer = await send(added.url, { ...asked, ...counted, model: id }, added.token(), signal, isPublicOnly(added.url));
         if (answer.statusCode !== 401 && answer.statusCode !== 403) return answer;
         answer.resume();
         throw new PublicError(`The provider of ${name} refused your API token. Add the model once more, with another one.`);
       }
       if (!testUrl && !openrouterKey) throw new PublicError(OFF);
+      // In OpenRouter's model names, a suffix such as ":online" buys extras.
+      if (added && id.includes(":"))
+        throw new PublicError(`“${id}” can’t be used here. Add the model without “:” and what follows.`);
+      const body = withoutExtras(asked);
       const purse = pays.purseOf(accountId);
       pays.mayAsk(accountId, setAside.get(purse) ?? 0);
       const question = estimate(body);

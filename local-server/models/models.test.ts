@@ -168,3 +168,18 @@ test("a gateway is called with the model's own name, and the quick model writes 
   await api.deleteModel("gemini");
   expect(await api.getQuickModel()).toBeNull();
 });
+
+test("requests can't buy extras that the number of tokens doesn't show", async () => {
+  const { model, api, call } = await withModel();
+  const tool = { type: "function", function: { name: "add", parameters: {} } };
+  const usual = { messages: [{ role: "user", content: "Hi" }], temperature: 0.5, reasoning_effort: "low", tools: [tool] };
+  const extras = { n: 5, models: ["dear/model"], plugins: [{ id: "web" }], service_tier: "priority", web_search_options: {} };
+  const ask = async (asked: object) => (await call("v1/chat/completions", { ...usual, ...asked })).text();
+  model.say({ text: "Hello" });
+  expect(await ask({ ...extras, model: "velmo/pro", tools: [tool, { type: "openrouter:web_search" }] })).toContain("Hello");
+  expect(model.requests[0]!.body).toEqual({ ...usual, model: "velmo/pro" });
+
+  await api.addModel({ id: "gpt:online", name: "GPT", type: "agent" }, { provider: "openai", model: "gpt", apiToken: "" });
+  expect(await ask({ model: "gpt:online" })).toContain("Add the model without “:”");
+  expect(model.requests).toHaveLength(1);
+});

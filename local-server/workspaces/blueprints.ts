@@ -253,6 +253,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
       // The workspace may have been connected to private data since.
       if (updateCode || updateBindings) mayShare(workspaceId);
       const files = updateCode ? acceptedFiles(workspaceId, row.brimlo_id) : null;
+      if (files) reserve(row.account_id, files.length);
       const picture = screenshot && pictureOf(screenshot);
       store.together(() => {
         const now = Date.now();

@@ -16,20 +16,22 @@ async function withAccount<Result>(root: RootStub, token: string, work: (account
 
 /**
  * Last step of a password reset. API keys don't depend on the password, so they still work. Returns a function to call with the new session
- * token, which calls `onSuccess`, and the step to show if the account has keys.
+ * token, which calls `onSuccess`, and the step to show if the account has keys, or if that is unknown.
  */
 export function useApiKeyStep(root: RootStub, onSuccess: OnToken): [finishReset: OnToken, step: ReactNode] {
-  const [token, setToken] = useState<string | null>(null);
+  const [step, setStep] = useState<{ token: string; title: string } | null>(null);
   async function finishReset(next: string) {
     // The password is changed already. A failure here must not look as if it weren't.
-    const hasKeys = await withAccount(root, next, (account) => account.hasApiKeys()).catch(() => false);
-    if (hasKeys) setToken(next);
-    else await onSuccess(next);
+    const hasKeys = await withAccount(root, next, (account) => account.hasApiKeys()).catch(() => null);
+    if (hasKeys === false) await onSuccess(next);
+    else setStep({ token: next, title: hasKeys ? "Your API keys still work" : "If you have API keys, they still work" });
   }
-  return [finishReset, token && <ApiKeyStep root={root} token={token} onSuccess={onSuccess} />];
+  return [finishReset, step && <ApiKeyStep root={root} {...step} onSuccess={onSuccess} />];
 }
 
-function ApiKeyStep({ root, token, onSuccess }: { root: RootStub; token: string; onSuccess: OnToken }) {
+type StepProps = { root: RootStub; token: string; title: string; onSuccess: OnToken };
+
+function ApiKeyStep({ root, token, title, onSuccess }: StepProps) {
   const task = useFormSubmit();
   const revoke = () =>
     task.run("Could not revoke the keys", async () => {
@@ -46,7 +48,7 @@ function ApiKeyStep({ root, token, onSuccess }: { root: RootStub; token: string;
     <div className="grid gap-3.5">
       <h2 className="text-title">Password changed</h2>
       <Notice
-        title="Your API keys still work"
+        title={title}
         action={
           <Button size="small" variant="danger" busy={task.busy} onClick={revoke}>
             Revoke them

@@ -192,6 +192,36 @@ test("signed in as root, a new page of an HTTPS site is shown and deployed, and 
   ]);
 });
 
+test("signed in as root, new files belong to their folder's owner whatever the umask, and a renamed file keeps its owner", async () => {
+  const site = liveSite("owners", { "index.php": "i", "config.php": "config", "data.txt": "data" }, { username: "root" });
+  const { call, staging, host, root } = site;
+  for (const name of ["", "index.php", "data.txt"]) chownSync(join(root, name), WEB_SERVER_ID, WEB_SERVER_ID);
+  chownSync(join(root, "config.php"), 0, 0);
+  const started = await staging.start(host, { liveDir: root });
+  if (!started.ok || !started.url) throw new Error("The copy is not shown.");
+  const copy = site.entry().paths.dir;
+  renameSync(join(copy, "config.php"), join(copy, "settings.php"));
+  renameSync(join(copy, "data.txt"), join(copy, "guests.txt"));
+  // Made by commands.
+  const byCommands = ["644.php", "640.php", "600.php", "600.css"];
+  for (const name of byCommands) writeFileSync(join(copy, name), name, { mode: Number.parseInt(name, 8) });
+  const startUp = join(lab.home("root"), ".bashrc");
+  onTestFinished(() => rmSync(startUp, { force: true }));
+  const pages = ["022", "027", "077"].flatMap((umask) => [`${umask}.php`, `${umask}/new/index.php`]);
+  for (const page of pages) {
+    writeFileSync(startUp, `umask ${page.slice(0, 3)}\n`);
+    const written = await call("write", { host: host.name, path: join(root, page), content: `<?php echo "${page}";` });
+    expect(written).not.toHaveProperty("isError");
+    expect(await (await fetch(new URL(page, started.url))).text()).toBe(page);
+  }
+
+  expect((await site.deployAll()).done).toMatchObject({ ok: true });
+  const ownerOf = (name: string) => statSync(join(root, name)).uid;
+  const made = [...pages, ...byCommands, "027/new", "077/new"];
+  expect(made.filter((name) => ownerOf(name) !== WEB_SERVER_ID)).toEqual([]);
+  expect([ownerOf("settings.php"), ownerOf("guests.txt")]).toEqual([0, WEB_SERVER_ID]);
+});
+
 test.each([false, true])(
   "whoever could enter a live folder or write there can do so after a deploy, and after undoing it (the account in its group: %s)",
   async (joined) => {

@@ -175,14 +175,30 @@ share_around() {
     give_up 4 "would be closed to those who read ${other##*/}: this account cannot give it that group. Let everybody read it in the copy, or give the account that group."
 }
 
-# Gives write access to the new file $2 (final name $1, permissions $3) to those who can write to its folder, such as the web server for
-# data files.
+# Reads the access of the folder $1, unless it is known.
+look_at_folder() {
+  local mode who
+  [ "${modes[$1]}" ] || { read -r mode who && modes[$1]=$mode whose[$1]=$who; } < <(stat -c '%04a %u:%g' -- "$live/$1")
+}
+# Whether root created the new file $1. Root can work in the folders of all accounts, so such a file gets the owner of its folder.
+is_roots() { [ "$EUID" = 0 ] && [ -O "$1" ]; }
+
+# Gives write access to the new file $2 (final name $1, permissions $3, sum $4) to those who can write to its folder, such as the web server
+# for data files.
 write_around() {
-  local up=${1%/*} group mode
-  [ "${modes[$up]}" ] || { read -r mode group && modes[$up]=$mode whose[$up]=$group; } < <(stat -c '%04a %u:%g' -- "$live/$up")
+  local up=${1%/*} group mode at
+  look_at_folder "$up"
   group=${whose[$up]#*:}
-  # A file that root created gets the owner of its folder.
-  [ "$EUID" != 0 ] || [ ! -O "$2" ] || say "$2" >> "$work/owner.${whose[$up]}"
+  if [ "$EUID" = 0 ]; then
+    [ ${#origins[@]} != 0 ] || find_origins
+    at=${origins[$4]:-${old_names[${1##*/}]}}
+    # Root's files stay root's when they are renamed: the web server must not get write access to its configuration.
+    if [ "$at" ] && [ -f "$live/$at" ] && [ -O "$live/$at" ] && ! exists "$copy/$at"; then
+      { [ -O "$2" ] && [ -G "$2" ] && [ -G "$live/$at" ]; } || chown --reference="$live/$at" -- "$2" || give_up 4 "could not be given its owner."
+      return 0
+    fi
+    ! is_roots "$2" || say "$2" >> "$work/owner.${whose[$up]}"
+  fi
   printf -v mode %04o $((8#$3 | 8#$3 >> 1 & 8#${modes[$up]:-0} & 022))
   [ "$mode" != "$3" ] || return 0
   say "$2" >> "$work/mode.$mode"
@@ -309,9 +325,13 @@ put() {
     at=$live/${name#./} mode=${sum#*.}
     [ ! -L "$new" ] || continue
     if [ ! -f "$at" ] || [ -L "$at" ]; then
+      if [ "$6" ] && [ $((8#$mode & 077)) = 0 ] && is_shown "$name" && around "$name" "-perm -004"; then
+        mode=0644
+        say "$new" >> "$work/mode.$mode"
+      fi
       # A file that not everybody may read needs its previous group, under this or an older name, or the group of neighbouring files.
       if [ $((8#$mode & 4)) != 0 ]; then
-        [ ! "$6" ] || write_around "$name" "$new" "$mode"
+        [ ! "$6" ] || write_around "$name" "$new" "$mode" "$sum"
         continue
       fi
       if [ ! "$6" ]; then
@@ -320,10 +340,14 @@ put() {
             { chgrp "$entry" -- "$new" 2>/dev/null && chmod "$mode" -- "$new"; } || share "$new" "$entry" "$mode"
         continue
       fi
-      if [ $((8#$mode & 077)) = 0 ] && is_shown "$name" && around "$name" "-perm -004"; then say "$new" >> "$work/mode.0644"; continue; fi
       [ ${#origins[@]} != 0 ] || find_origins
       at=${origins[$sum]:-${old_names[${name##*/}]}}
       if [ ! "$at" ] || [ ! -f "$live/$at" ] || [ -L "$live/$at" ]; then
+        if is_roots "$new"; then
+          look_at_folder "${name%/*}"
+          # Done now, because the next step may give it another group.
+          chown "${whose[${name%/*}]}" -- "$new" || give_up 4 "could not be given its owner."
+        fi
         [ $((8#$mode & 040)) = 0 ] || share_around "$name" "$new" "$mode"
         continue
       fi

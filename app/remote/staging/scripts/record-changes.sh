@@ -4,11 +4,19 @@
 workplace
 top=$(realpath -- "$copy") && cd -- "$top" || exit 6
 [ ! "$3" ] || note_server "$3"
+# Gives the new file $1, which root wrote, and its new folders the owner of the folder around them. The copy's pages run as that account.
+give_to_owner() {
+  local up=${1%/*}
+  [ "$up" = . ] || give_to_owner "$up"
+  [ ! -O "$1" ] || exists "$live/$1" || chown -h --reference="$up" -- "$1"
+}
 {
   xargs -0r realpath -mz -- | while IFS= read -r -d '' name; do
     [[ $name == "$top"/* ]] && name=./${name#"$top"/} || continue
     if ! exists "$name"; then cat -- "$root/sums" "$root/folders" | names | grep -zF -- "$name/"
-    elif [ ! "$3" ]; then find "$name" -type d -printf '%p/\0' -o -print0
+    elif [ ! "$3" ]; then
+      [ "$EUID" != 0 ] || give_to_owner "$name"
+      find "$name" -type d -printf '%p/\0' -o -print0
     elif [ ! "$name" -nt "$3" ]; then continue
     fi
     say "$name"

@@ -93,6 +93,17 @@ test("after an attempt with a wrong port, the right port is used under the same 
   expect(store.list().map(({ name }) => name)).toEqual(["club", "club 2"]);
 });
 
+test("a server that the person saved keeps its port, also before the first connection", async () => {
+  const { call, add, store } = agentOn(lab);
+  add("words", { name: "Club" });
+  const saved = store.list();
+  expect((await call("connect", { connection: `words@127.0.0.1, port ${await freePort()}`, name: "wiki" })).isError).toBe(true);
+  expect(store.list()).toMatchObject([...saved, { name: "wiki" }]);
+  store.remove(store.find("wiki")?.id);
+  expect((await call("connect", { connection: "words@127.0.0.1" })).text).toMatch(/^Club \(.*\) is already set up/);
+  expect(store.list()).toMatchObject([{ name: "Club", port: lab.port }]);
+});
+
 test("a key chosen for a server replaces its password after a successful login", async () => {
   const { call, add, store } = agentOn(lab);
   const server = add("any");

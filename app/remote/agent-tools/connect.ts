@@ -139,12 +139,21 @@ export function createConnect(access: Collaborators) {
     }
   }
 
+  /** Servers that this tool added but couldn't reach, with the port of that attempt. */
+  const failedPorts = new Map<string, number>();
+  /** The port of the person's saved server. Undefined if the account has several there, or none. */
+  function findPort(username: string, host: string): number | undefined {
+    const [saved, ...others] = store.list().filter((one) => one.host === host && one.username === username);
+    return others.length ? undefined : saved?.port;
+  }
+
   return async function connect(args: ToolArgs): Promise<ToolAnswer> {
     const named = store.find(args.connection);
     if (named) return again(named, args);
     const target = parseSshTarget(textArg(args.connection), {
       resolve: sshConfig() ?? undefined,
       fileExists: (path) => isFile(expandHome(path)),
+      findPort,
     });
     if (!target) {
       const names = store.list().map(({ name }) => name);
@@ -161,8 +170,8 @@ export function createConnect(access: Collaborators) {
     const accounts = store.list().filter((one) => one.host === host && one.username === username);
     const saved = accounts.find((one) => one.port === port);
     if (saved) return again(saved, args, target);
-    // A server that was never reached was probably saved with a wrong port, so the port is changed. It has no host key yet.
-    const unreached = accounts.find(({ hostKey }) => !hostKey);
+    // After a failed attempt, the person probably corrects the port. Servers that the person added or reached since are left alone.
+    const unreached = accounts.find((one) => !one.hostKey && failedPorts.get(one.id) === one.port);
 
     const others = store.list().filter(({ id }) => id !== unreached?.id);
     const name = freeName(textArg(args.name).trim() || unreached?.name || alias || host, others);
@@ -199,6 +208,7 @@ export function createConnect(access: Collaborators) {
       return { text: (await connectedSummary(server)) + (await note(server, args)) };
     } catch (error) {
       const { message } = error as Error;
+      failedPorts.set(added.host.id, port);
       return fail(`${name} was saved, but could not be reached: ${message} The user can try again from Servers, or ask you to.`);
     }
   };

@@ -45,6 +45,13 @@ test.each([
   [`Host: user@${A}\nPort: 222`, at("user", A, 222)],
   [`- **Host:** ${A}\n- **Port:** 222\n- **Username:** user\n\nada@example.com`, at("user", A, 222)],
   [`Database\nHost: db\nPort: 3306\n\nssh user@${A}`, at("user", A)],
+  [`Database:\nHost: db.example\nUser: shop\nPort: 3306\n\nThe site is on user@${A}`, at("user", A)],
+  [`## Database\n\nHost: db.example\nUser: shop\nPort: 3306\nSite: user@${A}`, at("user", A)],
+  [`Database:\nHost: db.example\nUser: shop\n\nSFTP:\n\nHost: ${A}\nUser: user\nSSH-Port: 222`, at("user", A, 222)],
+  [`Name: Club\nPassword: x\nHost: ${A}\nUser: user\nThanks\n\nada@example.com`, at("user", A)],
+  [`My server:\nHost: ${A}\nUser: user`, at("user", A)],
+  [`user@${A} (SSH, port 2222)`, at("user", A, 2222)],
+  [`It is user@${A}\nport 2222.`, at("user", A, 2222)],
 ])("%j names %j", (text, target) => expect(parseSshTarget(text)).toEqual(target));
 
 test("an SSH config alias is resolved, and options of the command override the config", () => {

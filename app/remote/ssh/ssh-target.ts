@@ -17,10 +17,12 @@ type Options = {
   /** Resolves a name with the person's SSH config. */
   resolve?: (name: string) => ResolvedConfig | null;
   fileExists?: (path: string) => boolean;
+  /** Returns the port for a server whose port isn't in the text or the SSH config. The default is 22. */
+  findPort?: (username: string, host: string) => number | undefined;
 };
 type Named = { username?: string; port?: number; keyPath?: string; jump?: string };
 /** Login details that are listed in a paragraph, one per line. */
-type Details = { host?: string; username?: string; port?: number };
+type Details = { host?: string; username?: string; port?: number; hasHeading?: boolean; saysSsh?: boolean };
 
 const MAX_LINES = 40;
 /**
@@ -33,9 +35,15 @@ const SPOKEN = /(?<=^|[\s"'`(])ssh(?:\.exe)?(?=\s+[^\s-])/i;
 const ADDRESS =
   /(?:^|[\s"'`(])([A-Za-z_][A-Za-z0-9_.-]{0,31})@(\[[^\]\s]{1,50}\]|[A-Za-z0-9.-]+)(?::(\d{1,5}))?(?=\.?(?:$|[\s"'`),]))/;
 /** A port in words after an address: "files@example.com, port 2222". */
-const PORT_IN_WORDS = /^[\s,;.(]*(?:(?:on|at|with)\s+)?(?:(?:ssh|sftp)\s+)?port[\s:]+(\d{1,5})\b/i;
+const PORT_IN_WORDS = /^[\s,;.(]*(?:(?:on|at|with)\s+)?(?:(?:ssh|sftp)[\s,-]+)?port[\s:]+(\d{1,5})\b/i;
 /** One of several login details, such as "Host: example.com". */
-const DETAIL = /^[\s*-]*(?:(?:ssh|sftp)\s+)?(host|server|user|login|port)(?:\s?name)?[\s*]*:[\s*]*(\S+)\s*$/i;
+const DETAIL = /^[\s*-]*(?:(?:ssh|sftp)[\s-]+)?(host|server|user|login)(?:\s?name)?[\s*]*:[\s*]*(\S+)\s*$/i;
+/** A line with only a port, such as "SSH-Port: 222" or "port 222". */
+const PORT_LINE = /^[\s*(-]*(?:(?:ssh|sftp)[\s-]+)?port[\s*:]+(\d{1,5})[\s).]*$/i;
+/** A line with another detail, such as "Password: example". */
+const FIELD = /:[\s*]*[^\s*]/;
+/** A line above a paragraph that belongs to it, such as "Database:" or "## SSH". */
+const HEADING = /^\s*#|:[\s*]*$/;
 const SFTP_URL = /\bsftp:\/\/([^\s/]+)[^\s"'`),]*/i;
 const TAKES_VALUE = new Set([..."plioFJbcmLRDESwBeIOQW"].map((letter) => `-${letter}`));
 /** Punctuation after a command, such as the end of a sentence. */
@@ -84,23 +92,33 @@ function portInWords(text: string): number | undefined {
   return port ? Number(port) : undefined;
 }
 
-/** Returns the details of each line's paragraph. */
+/** Returns the details of each line's paragraph. An empty line after a heading doesn't end the paragraph. */
 function readDetails(lines: readonly string[]): Details[] {
   let details: Details = {};
+  let previous = "";
   return lines.map((line) => {
-    if (!line.trim()) details = {};
+    if (!line.trim()) {
+      if (!HEADING.test(previous)) details = {};
+      return details;
+    }
+    previous = line;
     const [, label = "", value = ""] = DETAIL.exec(line) ?? [];
-    if (/^(?:host|server)/i.test(label)) details.host ??= value;
-    if (/^(?:user|login)/i.test(label)) details.username ??= value;
-    if (/^port/i.test(label) && /^\d+$/.test(value)) details.port ??= Number(value);
+    const port = PORT_LINE.exec(line)?.[1];
+    if (port) details.port ??= Number(port);
+    else if (/^(?:host|server)/i.test(label)) details.host ??= value;
+    else if (label) details.username ??= value;
+    else if (!details.host && !details.username && !FIELD.test(line)) details.hasHeading = true;
+    details.saysSsh ||= /\b(?:ssh|sftp)\b/i.test(line);
     return details;
   });
 }
 
 /** Returns null if the server list wouldn't accept the values. */
-function check(found: Named & { host: string; alias?: string }): SshTarget | null {
-  const { username, host, port = 22, keyPath, jump, alias } = found;
-  if (!username || !host || !Number.isInteger(port) || port < 1) return null;
+function check(found: Named & { host: string; alias?: string }, { findPort }: Options): SshTarget | null {
+  const { username, host, keyPath, jump, alias } = found;
+  if (!username || !host) return null;
+  const port = found.port ?? findPort?.(username, host.toLowerCase()) ?? 22;
+  if (!Number.isInteger(port) || port < 1) return null;
   const checked = validateProfile({ name: "server", host, port, username, role: "dev" });
   if (!checked.ok) return null;
   const { profile } = checked;
@@ -114,7 +132,8 @@ function check(found: Named & { host: string; alias?: string }): SshTarget | nul
   };
 }
 
-function fromWords(line: string[], details: Details, { resolve, fileExists = () => true }: Options): SshTarget | null {
+function fromWords(line: string[], details: Details, options: Options): SshTarget | null {
+  const { resolve, fileExists = () => true } = options;
   const named: Named = {};
   let at = 0;
   /** Reads an option, with its value if it has one. */
@@ -146,28 +165,31 @@ function fromWords(line: string[], details: Details, { resolve, fileExists = () 
   if (port) named.port = Number(port);
   const typed = (address ?? target.slice(sign + 1)).replace(/^\[/, "").replace(/\]$/, "");
   const config = resolve?.(typed);
-  if (!config) return check({ ...named, host: typed });
+  if (!config) return check({ ...named, host: typed }, options);
   // In "my ssh key", "key" isn't a server, even if the config sets a user for all hosts.
   if (!named.username && !config.named && !/[.:]/.test(typed)) return null;
-  return check({
+  const found = {
     host: config.hostName ?? typed,
     username: named.username ?? config.user ?? undefined,
     port: named.port ?? config.port ?? undefined,
     jump: named.jump ?? config.jump ?? undefined,
     keyPath: named.keyPath ?? config.identityFiles.find(fileExists),
     alias: config.hostName && config.hostName !== typed ? typed : undefined,
-  });
+  };
+  return check(found, options);
 }
 
-function fromAddress(line: string, details: Details): SshTarget | null {
+function fromAddress(line: string, details: Details, options: Options): SshTarget | null {
   const text = line.replace(SFTP_URL, "$1");
   const found = ADDRESS.exec(text);
   if (!found) return null;
   const [whole, username, written = "", typed] = found;
   const host = written.replace(/^\[|\]$|\.+$/g, "");
-  const port = typed ? Number(typed) : (portInWords(text.slice(found.index + whole.length)) ?? details.port);
+  // The details may be those of another host.
+  const listed = !details.host || details.host.endsWith(host) ? details.port : undefined;
+  const port = typed ? Number(typed) : (portInWords(text.slice(found.index + whole.length)) ?? listed);
   // A name without a dot is too likely to be something else.
-  return /[.:]/.test(host) ? check({ username, host, port }) : null;
+  return /[.:]/.test(host) ? check({ username, host, port }, options) : null;
 }
 
 /** Returns the server that a text names, or null. Ignores passwords and remote commands. Keys are returned as paths only. */
@@ -189,14 +211,21 @@ export function parseSshTarget(text: unknown, options: Options = {}): SshTarget 
       if (target) return target;
     }
   }
-  for (const { host, username, port } of new Set(details)) {
-    const target = host && username ? fromAddress(`${username}@${host}`, { port }) : null;
-    if (target) return target;
-  }
+  const fromDetails = (isMeant: (one: Details) => boolean) => {
+    for (const one of new Set(details)) {
+      const { host, username, port } = one;
+      const target = host && username && isMeant(one) ? fromAddress(`${username}@${host}`, { port }, options) : null;
+      if (target) return target;
+    }
+    return null;
+  };
+  const listed = fromDetails(({ saysSsh }) => saysSsh === true) ?? fromDetails(({ hasHeading }) => !hasHeading);
+  if (listed) return listed;
   for (const [number, line] of lines.entries()) {
     const start = hasSsh ? line.search(SPOKEN) : 0;
-    const target = start < 0 ? null : fromAddress(line.slice(start), details[number]!);
+    const target = start < 0 ? null : fromAddress(line.slice(start), details[number]!, options);
     if (target) return target;
   }
-  return null;
+  // Details under another heading may be those of a database. They are used only if the text names no other server.
+  return fromDetails(() => true);
 }

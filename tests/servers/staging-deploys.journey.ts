@@ -170,7 +170,8 @@ test("file and folder permissions are preserved by a deploy and its undo", async
 });
 
 test("signed in as root, a new page of an HTTPS site is shown and deployed, and can save what visitors send", async () => {
-  const toHttps = `if (empty($_SERVER["HTTPS"])) { header("Location: https://$_SERVER[HTTP_HOST]$_SERVER[REQUEST_URI]"); exit; }`;
+  const isHttp = `empty($_SERVER["HTTPS"]) || $_SERVER["REQUEST_SCHEME"] !== "https" || $_SERVER["SERVER_PORT"] !== "443"`;
+  const toHttps = `if (${isHttp}) { header("Location: https://$_SERVER[HTTP_HOST]$_SERVER[REQUEST_URI]"); exit; }`;
   const site = liveSite("secure", { "https.php": `<?php ${toHttps}` }, { username: "root" });
   const { call, staging, host, root } = site;
   const started = await staging.start(host, { liveDir: root, siteUrl: "https://secure.example/" });
@@ -185,7 +186,8 @@ test("signed in as root, a new page of an HTTPS site is shown and deployed, and 
   expect(await (await fetch(new URL("signup/", started.url))).text()).toContain("Thanks");
   expect((await site.deployAll()).done).toMatchObject({ ok: true });
   const { uid, gid } = statSync(root);
-  execFileSync("php", ["-r", '$_SERVER["HTTPS"] = "on"; require "index.php";'], { cwd: join(root, "signup"), uid, gid });
+  const overHttps = '$_SERVER = ["HTTPS" => "on", "REQUEST_SCHEME" => "https", "SERVER_PORT" => "443"];';
+  execFileSync("php", ["-r", `${overHttps} require "index.php";`], { cwd: join(root, "signup"), uid, gid });
   expect([site.read("signup/count.txt"), readdirSync(join(root, "signup/guests"))]).toEqual([
     "1",
     [".htaccess", expect.any(String)],

@@ -49,6 +49,8 @@ if ($runs) {
     // Pages of an HTTPS site may redirect all HTTP requests. The copy has no certificate, so its own addresses are changed back to HTTP.
     if (getenv("VELMO_HTTPS")) {
         $_SERVER["HTTPS"] = "on";
+        $_SERVER["REQUEST_SCHEME"] = "https";
+        $_SERVER["SERVER_PORT"] = "443";
         $_SERVER["HTTP_X_FORWARDED_PROTO"] = "https";
         $overHttp = fn($text) => preg_replace("#https(:\\\\?/\\\\?/" . preg_quote($_SERVER["HTTP_HOST"], "#") . ")#i", "http$1", $text);
         // The limit keeps large downloads out of memory.

@@ -338,7 +338,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     startupApi: createStartupApi({ store, settings, startups, keys: apiKeys, modelApi, ownUrl }),
     apiKeys,
     modelApi,
-    sharedChats: createSharedChats(store, workspaces.sharing),
+    sharedChats: createSharedChats({ store, sharing: workspaces.sharing, observers }),
     runs,
     agent,
     /** Stops running agents and apps, then closes the database. */

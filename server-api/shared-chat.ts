@@ -16,3 +16,12 @@ export type SharedMessage = {
 
 /** The link to a chat's read-only copy: `/share/` and the token. */
 export type ChatShare = { token: string; sharedAt: Date };
+
+export type ChatSharing = {
+  /** The link to the chat's read-only copy. Null if the chat isn't shared. */
+  link: ChatShare | null;
+  /** Titles of the connections from which the chat may contain data. */
+  sources: string[];
+  /** Whether this person may create the link. */
+  mayShare: boolean;
+};

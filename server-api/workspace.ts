@@ -20,7 +20,7 @@ import type {
 } from "./chat.ts";
 import type { AgentSpawnerOptions, Gatekeeper, Subscription } from "./connections.ts";
 import type { MaybePromise } from "./maybe-promise.ts";
-import type { ChatShare } from "./shared-chat.ts";
+import type { ChatShare, ChatSharing } from "./shared-chat.ts";
 import type { Collaborator, Dependent, ObserverRequirement, ShareLink, WorkspaceRole } from "./sharing.ts";
 
 export type BrimloSummary = {
@@ -303,8 +303,7 @@ export interface Workspace extends RpcTarget {
   subscribeToChat(listener: RpcStub<ChatListener>, lastMessageTimestamp?: Date | null): MaybePromise<Subscription>;
   setChatMode(chatId: number, mode: AgentMode): MaybePromise<void>;
   setChatTitle(chatId: number, title: string): MaybePromise<void>;
-  /** The link to the chat's read-only copy. Null if the chat isn't shared. */
-  getChatShare(chatId: number): MaybePromise<ChatShare | null>;
+  getChatSharing(chatId: number): MaybePromise<ChatSharing>;
   /** Copies the chat as it is now. If it is shared already, returns the existing link. */
   shareChat(chatId: number): MaybePromise<ChatShare>;
   /** Deletes the copy and its link. */

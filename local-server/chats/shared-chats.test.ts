@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { startModel } from "../../tests/model-server.ts";
-import { idle, serve } from "../testing.ts";
+import { connectDrive, idle, serve, WithAccount } from "../testing.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
 
@@ -23,7 +23,7 @@ test("a share link shows the chat as it was, with the names of connections and w
     { title: "Summarise Sales now", snippet: "Summarise Sales now" },
   ]);
   await workspace.setChatTitle(chat, "Sales");
-  expect(await workspace.getChatShare(chat)).toBeNull();
+  expect(await workspace.getChatSharing(chat)).toEqual({ link: null, sources: [], mayShare: true });
   const { token, sharedAt } = await workspace.shareChat(chat);
   await workspace.setChatTitle(chat, "What I think of Bob");
   await workspace.rewindChat(chat, 0);
@@ -49,4 +49,33 @@ test("a share link shows the chat as it was, with the names of connections and w
   expect(await stranger.getSharedChat(next.token)).toMatchObject({ title: "What I think of Bob" });
   await workspace.deleteChat(chat);
   expect(await stranger.getSharedChat(next.token)).toBeNull();
+});
+
+test("only the owner shares a chat that read from a connection, and a collaborator's links end with their access", async () => {
+  const model = await startModel();
+  const server = await serve();
+  const { api } = await server.signUp();
+  const { api: noor } = await server.signUp("noor");
+  const workspace = await api.newBrimlo();
+  await workspace.newGatekeeper(await connectDrive(api), "https://drive.example/documents/spring-launch-plan");
+  const read = { connection: "Spring launch plan", method: "read", input: {} };
+  model.say({ calls: [{ name: "useConnection", args: read }] }, { text: "A new shop window." });
+  const secret = await workspace.newChat("What is planned?", "velmo/pro");
+  await idle(workspace);
+  const harmless = await workspace.newChat("Hello", null);
+  await workspace.addCollaborator("noor", "build");
+  const { id } = await workspace.getMetadata();
+  const hers = await noor.openBrimlo(id, null, new WithAccount(await connectDrive(noor)) as never);
+  const sources = ["Spring launch plan"];
+  expect(await hers.getChatSharing(secret)).toEqual({ link: null, sources, mayShare: false });
+  await expect(hers.shareChat(secret)).rejects.toThrow("Only the workspace’s owner");
+  expect(await workspace.getChatSharing(secret)).toEqual({ link: null, sources, mayShare: true });
+
+  const [byOwner, byNoor] = [await workspace.shareChat(secret), await hers.shareChat(harmless)];
+  const stranger = server.connect();
+  const titles = () => Promise.all([byOwner, byNoor].map(async ({ token }) => (await stranger.getSharedChat(token))?.title));
+  expect(await titles()).toEqual(["What is planned?", "Hello"]);
+  const [person] = await workspace.listCollaborators();
+  await workspace.setCollaboratorRole(person!.profile.id, "use");
+  expect(await titles()).toEqual(["What is planned?", undefined]);
 });

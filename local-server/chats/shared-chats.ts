@@ -1,7 +1,8 @@
 import { randomBytes } from "node:crypto";
 import { mentionsToText } from "../../app/common/mention-text.ts";
 import { aroundCommand } from "../../app/common/slash-command-text.ts";
-import type { ChatAuthor, ChatShare, SharedChat, SharedMessage } from "../../server-api/index.ts";
+import type { ChatAuthor, ChatShare, ChatSharing, SharedChat, SharedMessage } from "../../server-api/index.ts";
+import type { Observers } from "../connections/observers.ts";
 import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
@@ -13,18 +14,17 @@ type Copy = Omit<SharedChat, "sharedAt">;
 /** Maximum messages of a shared chat. */
 const MAX_MESSAGES = 500;
 
-/** Read-only copies of chats, each with a public link. A copy is stored, so later changes of the chat don't affect it. */
-export function createSharedChats(store: Store, { isPrivate }: Pick<Workspaces["sharing"], "isPrivate">) {
-  store.define(`create table if not exists chat_copies (
-    token text primary key,
-    workspace_id text not null,
-    chat_id integer not null,
-    shared integer not null,
-    copy text not null,
-    unique (workspace_id, chat_id),
-    foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
-  )`);
+type Collaborators = {
+  store: Store;
+  sharing: Pick<Workspaces["sharing"], "isPrivate" | "ownerOf">;
+  observers: Pick<Observers, "sourcesOf">;
+};
 
+/**
+ * Read-only copies of chats, each with a public link. A copy is stored, so later changes of the chat don't affect it. It is deleted when its
+ * creator may no longer share the workspace.
+ */
+export function createSharedChats({ store, sharing: { isPrivate, ownerOf }, observers }: Collaborators) {
   function copyOf(workspaceId: string, chatId: number): Copy {
     const { title } = store.get<{ title: string }>(
       "select title from chats where workspace_id = ? and id = ?",
@@ -50,20 +50,27 @@ export function createSharedChats(store: Store, { isPrivate }: Pick<Workspaces["
         .filter(({ text, attachmentsLeftOut }) => text || attachmentsLeftOut),
     };
   }
-  function linkOf(workspaceId: string, chatId: number): ChatShare | null {
+  /** The chat's link, and whether this person may create one. Data from connections may be published only by the workspace's owner. */
+  function describe(by: string, workspaceId: string, chatId: number): ChatSharing {
     const row = store.get<Row>("select * from chat_copies where workspace_id = ? and chat_id = ?", workspaceId, chatId);
-    return row ? { token: row.token, sharedAt: new Date(row.shared) } : null;
+    const sources = observers.sourcesOf(workspaceId, chatId);
+    return {
+      link: row ? { token: row.token, sharedAt: new Date(row.shared) } : null,
+      sources,
+      mayShare: !sources.length || ownerOf(workspaceId) === by,
+    };
   }
   return {
-    linkOf,
+    describe,
     /** Copies the chat and returns the copy's link. A chat that is already shared keeps its copy and link. */
-    share(workspaceId: string, chatId: number): ChatShare {
+    share(by: string, workspaceId: string, chatId: number): ChatShare {
       if (isPrivate(workspaceId)) throw new PublicError("This workspace can’t be shared.");
-      const known = linkOf(workspaceId, chatId);
-      if (known) return known;
+      const { link, mayShare } = describe(by, workspaceId, chatId);
+      if (link) return link;
+      if (!mayShare) throw new PublicError("Only the workspace’s owner can share this chat, because it read from connections.");
       const [token, shared] = [randomBytes(24).toString("base64url"), Date.now()];
       const copy = JSON.stringify(copyOf(workspaceId, chatId));
-      store.insert("chat_copies", { token, workspace_id: workspaceId, chat_id: chatId, shared, copy });
+      store.insert("chat_copies", { token, workspace_id: workspaceId, chat_id: chatId, shared, copy, created_by: by });
       return { token, sharedAt: new Date(shared) };
     },
     /** Deletes the copy, so that its link no longer works. */

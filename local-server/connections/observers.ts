@@ -8,6 +8,7 @@ import type { Workspaces } from "../workspaces/workspaces.ts";
 import type { Connections } from "./connections.ts";
 import type { Gatekeepers } from "./gatekeepers.ts";
 
+export type Observers = ReturnType<typeof createObservers>;
 type Collaborators = {
   store: Store;
   codeStore: CodeStore;
@@ -133,6 +134,14 @@ export function createObservers({ store, codeStore, connections, gatekeepers, wo
   return {
     admitted,
     required,
+    /** Titles of the connections from which the chat may contain data. Excludes resources that are readable without an account. */
+    sourcesOf(workspaceId: string, chatId: number): string[] {
+      const sql = "select 1 from chat_readings where workspace_id = ? and chat_id = ? and gatekeeper_id = ?";
+      const read = gatekeepers
+        .observed(workspaceId)
+        .filter(({ gatekeeperId }) => store.get(sql, workspaceId, chatId, gatekeeperId));
+      return [...new Set(read.map(({ resourceTitle }) => resourceTitle))];
+    },
     /** Throws if the person must still prove access. */
     check(accountId: string, workspaceId: string) {
       if (!admitted(accountId, workspaceId, "use"))

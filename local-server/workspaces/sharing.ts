@@ -37,7 +37,7 @@ function withoutPerson(grants: Grant[], id: string): Grant[] {
   return grants.filter((grant) => grant.account_id !== id || (invited && grant.link_id !== null));
 }
 
-/** Collaborators and share links of workspaces. Stores only hashes of the links' keys. */
+/** Collaborators and share links of workspaces. Stores only hashes of the links' keys. Copies of chats are shared by `chats/shared-chats.ts`. */
 export function createSharing(store: Store, told: Told) {
   // `members` is derived from `access_grants`, for faster queries.
   store.define(`
@@ -76,7 +76,17 @@ export function createSharing(store: Store, told: Told) {
     );
     create table if not exists private_workspaces (
       workspace_id text primary key references workspaces(id) on delete cascade
+    );
+    create table if not exists chat_copies (
+      token text primary key,
+      workspace_id text not null,
+      chat_id integer not null,
+      shared integer not null,
+      copy text not null,
+      unique (workspace_id, chat_id),
+      foreign key (workspace_id, chat_id) references chats(workspace_id, id) on delete cascade
     )`);
+  store.addColumn("chat_copies", "created_by", "text references accounts(id) on delete cascade");
 
   const ownerOf = (workspaceId: string) =>
     store.get<{ account_id: string }>("select account_id from workspaces where id = ?", workspaceId)!.account_id;
@@ -123,6 +133,12 @@ export function createSharing(store: Store, told: Told) {
         workspaceId,
       )) {
         if (!gives(created_by)) store.run("delete from share_links where id = ?", id);
+      }
+      for (const { token, created_by } of store.all<{ token: string; created_by: string }>(
+        "select token, created_by from chat_copies where workspace_id = ?",
+        workspaceId,
+      )) {
+        if (!gives(created_by)) store.run("delete from chat_copies where token = ?", token);
       }
       for (const { giver, link_id } of grants) {
         if (!link_id && !gives(giver))

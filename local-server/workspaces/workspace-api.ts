@@ -470,13 +470,13 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   setChatTitle(chatId: number, title: string) {
     this.#open.chats.rename(this.#id, chatId, title);
   }
-  getChatShare(chatId: number) {
+  getChatSharing(chatId: number) {
     const { chats, sharedChats } = this.#open;
-    return sharedChats.linkOf(this.#id, chats.exists(this.#id, chatId));
+    return sharedChats.describe(this.#session.accountId, this.#id, chats.exists(this.#id, chatId));
   }
   shareChat(chatId: number) {
     const { chats, sharedChats } = this.#open;
-    return sharedChats.share(this.#id, chats.exists(this.#id, chatId));
+    return sharedChats.share(this.#session.accountId, this.#id, chats.exists(this.#id, chatId));
   }
   stopSharingChat(chatId: number) {
     const { chats, sharedChats } = this.#open;

@@ -1,5 +1,6 @@
 import { useState } from "react";
-import type { ChatMetadata, ChatShare } from "../../../server-api/index.ts";
+import type { ChatMetadata, ChatShare, ChatSharing } from "../../../server-api/index.ts";
+import { formatList } from "../../common/format-list.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import { useLinkOrigin, whereLinkOpens } from "../foundation/links-for-others.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
@@ -7,8 +8,8 @@ import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { copyOrShowError } from "../sharing/share-lists.ts";
 import { addToast, Button, Copy, Dialog, Notice, Spinner, TextInput } from "../ui/index.ts";
 
-const chatShare = defineQuery(
-  (overseer: WorkspaceStub, _workspaceId: string, chatId: number): PromiseLike<ChatShare | null> => overseer.getChatShare(chatId),
+const chatSharing = defineQuery(
+  (overseer: WorkspaceStub, _workspaceId: string, chatId: number): PromiseLike<ChatSharing> => overseer.getChatSharing(chatId),
   { what: "the link to a chat", freshFor: 0 },
 );
 
@@ -16,7 +17,8 @@ type Props = { overseer: WorkspaceStub; workspaceId: string; chat: ChatMetadata;
 
 /** Creates, copies and turns off the link to a read-only copy of a chat. Mount it only while it is open. */
 export function ShareChatDialog({ overseer, workspaceId, chat, onClose }: Props) {
-  const { value: share, failed, reload } = useQuery(chatShare, overseer, workspaceId, chat.id);
+  const { value: sharing, failed, reload } = useQuery(chatSharing, overseer, workspaceId, chat.id);
+  const share = sharing?.link;
   const [busy, setBusy] = useState(false);
   const origin = useLinkOrigin();
   const url = share ? `${origin}/share/${share.token}` : "";
@@ -24,8 +26,8 @@ export function ShareChatDialog({ overseer, workspaceId, chat, onClose }: Props)
   async function change(failure: string, work: () => Promise<ChatShare | null>) {
     setBusy(true);
     try {
-      const changed = await work();
-      chatShare.update([workspaceId, chat.id], () => changed);
+      const link = await work();
+      chatSharing.update([workspaceId, chat.id], (known) => ({ ...known, link }));
     } catch (error) {
       addToast({ title: friendlyErrorMessage(error, failure), variant: "error" });
     }
@@ -62,7 +64,7 @@ export function ShareChatDialog({ overseer, workspaceId, chat, onClose }: Props)
         ) : (
           <>
             <Button onClick={onClose}>Cancel</Button>
-            <Button variant="primary" busy={busy} disabled={share === undefined} onClick={create}>
+            <Button variant="primary" busy={busy} disabled={!sharing?.mayShare} onClick={create}>
               Create link
             </Button>
           </>
@@ -81,7 +83,14 @@ export function ShareChatDialog({ overseer, workspaceId, chat, onClose }: Props)
           <p className="text-small text-ink-soft">{whereLinkOpens(url)}</p>
         </div>
       )}
-      {share === undefined &&
+      {sharing && !share && sharing.sources.length > 0 && (
+        <Notice tone="warn">
+          {sharing.mayShare
+            ? `This chat read from ${formatList(sharing.sources)}. Everybody with the link can see what it says about that.`
+            : `Only the workspace’s owner can share this chat, because it read from ${formatList(sharing.sources)}.`}
+        </Notice>
+      )}
+      {!sharing &&
         (failed ? (
           <Notice tone="bad" action={<Button onClick={reload}>Try again</Button>}>
             Whether this chat is shared couldn’t be loaded.

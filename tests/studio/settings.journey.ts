@@ -200,10 +200,13 @@ test("a team gets seats, members and an allowance, and every change affects the 
   await page.getByText("All 3 seats are taken. Add seats above to invite someone else.").waitFor();
   await button("Copy last invite link").click();
   await toast("Invite link copied");
-  await button("New link for lena@example.com").click();
-  await page.getByText("Copy the link and send it to lena@example.com. The earlier link no longer works.").waitFor();
+  for (const email of ["lena@example.com", "tom@example.com"]) {
+    await button(`New link for ${email}`).click();
+    await page.getByText(`Copy the link and send it to ${email}. The earlier link no longer works.`).waitFor();
+  }
   await button("Revoke the invite of tom@example.com").click();
   await page.getByText("2 of 3 seats used (1 member, 1 pending invite) · 1 open.").waitFor();
+  expect(await button("Copy last invite link").count()).toBe(0);
 
   await page.getByText(/^Renews automatically on /).waitFor();
   expect(await button("Update seats").isDisabled()).toBe(true);

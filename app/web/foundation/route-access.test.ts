@@ -25,6 +25,11 @@ test.each([
   ["javascript:/invite/abc", undefined],
 ])("the link %j opens %s", (text, page) => expect(parseSharedLink(text)?.page).toBe(page));
 
+test("the end of a sentence isn't part of a link", () => {
+  expect(parseSharedLink("Read it here: velmo.example/share/a-b_c.")).toMatchObject({ id: "a-b_c" });
+  expect(parseSharedLink("Look (at velmo.example/workspace/7#share=k=).")).toMatchObject({ id: "7", hash: "share=k=" });
+});
+
 test.each([
   ["/workspace/42?chat=3#m", "/workspace/42?chat=3#m"],
   ["//evil.example", null],

@@ -21,13 +21,13 @@ const SHARED = {
 } as const;
 export type SharedLink = { page: (typeof SHARED)[keyof typeof SHARED]; id: string; query: string; hash: string };
 /**
- * Parses a pasted link to a workspace, app, invitation, blueprint or share; null for other text. Text before the link is allowed. The host
- * is ignored, because the product has several, and the linked page checks access itself.
+ * Parses a pasted link to a workspace, app, invitation, blueprint or share; null for other text. Text before the link and punctuation
+ * after it are allowed. The host is ignored, because the product has several, and the linked page checks access itself.
  */
 export function parseSharedLink(text: string): SharedLink | null {
   const [, kind, id, query = "", hash = ""] =
     /(?:^|\s)(?:(?:https?:\/\/)?[\w.-]+(?::\d+)?)?\/(workspace|brimlo|invite|blueprint|share)\/([\w.~-]+)\/?(\?[^#\s]*)?(?:#(\S*))?$/.exec(
-      text.trim(),
+      text.trim().replace(/[.,;:!?)\]>"'”’]+$/, ""),
     ) ?? [];
   return kind && id ? { page: SHARED[kind as keyof typeof SHARED], id, query, hash } : null;
 }

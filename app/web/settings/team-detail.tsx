@@ -26,12 +26,14 @@ export function TeamDetail({ team, requests, reload }: Props) {
   const invited = used - members.length;
   const next = team.renewal?.next;
   const open = Math.min(seatLimit, next?.seats ?? seatLimit) - used;
-  const [lastLink, setLastLink] = useState<string | null>(null);
+  const [lastInvite, setLastInvite] = useState<{ email: string; link: string } | null>(null);
+  // After the invitation was revoked or accepted, its link no longer works.
+  const lastLink = invites.some(({ email }) => email === lastInvite?.email) ? lastInvite?.link : undefined;
   /** Creates an invitation, or a new link for a pending one. Returns whether that succeeded. */
   const invite = (email: string, role: OrgRole) =>
     requests.run("invite", "Invite failed", async () => {
       const { inviteUrl } = await api.inviteToOrg(orgId, email, role);
-      setLastLink(inviteUrl);
+      setLastInvite({ email: email.toLowerCase(), link: inviteUrl });
       const isPending = invites.some((known) => known.email === email.toLowerCase());
       const description = [
         `Copy the link and send it to ${email}.`,
@@ -261,7 +263,7 @@ type InviteProps = Pick<Props, "team" | "reload"> & {
   open: number;
   busy: string | null;
   invite: (email: string, role: OrgRole) => Promise<boolean>;
-  lastLink: string | null;
+  lastLink: string | undefined;
 };
 function Invite({ team, open, busy, invite, lastLink, reload }: InviteProps) {
   const [email, setEmail] = useState("");

@@ -37,9 +37,10 @@ function withoutPerson(grants: Grant[], id: string): Grant[] {
   return grants.filter((grant) => grant.account_id !== id || (invited && grant.link_id !== null));
 }
 
-/** Collaborators and share links of workspaces. Stores only hashes of the links' keys. Copies of chats are shared by `chats/shared-chats.ts`. */
+/** Collaborators and share links of workspaces. Stores only hashes of the links' keys. */
 export function createSharing(store: Store, told: Told) {
-  // `members` is derived from `access_grants`, for faster queries.
+  // `members` is derived from `access_grants`, for faster queries. `chat_copies` is filled by `chats/shared-chats.ts`. It is defined here
+  // because its links end with their creator's access, like share links.
   store.define(`
     create table if not exists share_links (
       id text primary key,

@@ -79,7 +79,7 @@ let count = 0;
 function check(body: string, options = {}) {
   const path = `/page-${++count}`;
   pages.set(path, HEAD + body);
-  return verifyPage(origin + path, { settleMs: 300, patienceMs: 4_000, sources: () => body, ...options });
+  return verifyPage(origin + path, { settleMs: 300, patienceMs: 4_000, sources: () => body, mayReach: () => true, ...options });
 }
 
 const LIST = `<ul></ul><script>const add = () => { const li = document.createElement("li"); li.textContent = document.querySelector("input").value; document.querySelector("ul").append(li) }</script>`;

@@ -2,7 +2,7 @@
 import { join } from "node:path";
 import { app, Menu, session } from "electron";
 import { createAnalytics, NOOP_ANALYTICS } from "./analytics/analytics.ts";
-import { setUpBrowserAgent } from "./browser/agent/set-up.ts";
+import { setUpBrowserAgent, setUpSiteConsent } from "./browser/agent/set-up.ts";
 import { setUpBrowser } from "./browser/set-up.ts";
 import { setUpBuilds } from "./builds/set-up.ts";
 import { setUpSigning } from "./builds/signing/set-up.ts";
@@ -18,6 +18,7 @@ import { createBridge } from "./handlers/bridge.ts";
 import { registerShellIpc } from "./handlers/index.ts";
 import type { ShellServices } from "./handlers/services.ts";
 import { askBeforeClosing, bringForward, type Endings, quitThen, registerReturnLinks } from "./lifecycle.ts";
+import { createHostQuestions } from "./local-work/preview/host-questions.ts";
 import { setUpLiveSites } from "./local-work/preview/live-sites.ts";
 import { setUpLinksOut, setUpPreview } from "./local-work/preview/set-up.ts";
 import { setUpWorkspace } from "./local-work/set-up.ts";
@@ -110,11 +111,12 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   const questions = setUpQuestions({ windows, taskOf: createToolCallOrigins(engine.feed), titleOf: engine.titleOf });
   const toolchains = setUpToolchains({ windows, engine, questions, appUrl, folder, capture: analytics.capture });
   const terminals = setUpTerminals((dir) => services.workspace.isAllowedDirectory(dir));
-  const browser = setUpBrowser(
-    windows,
-    () => agentBrowser.forgetSites(),
-    () => liveSites.unload(),
-  );
+  const siteConsent = setUpSiteConsent({
+    questions,
+    appUrl,
+    servers: () => services.servers.list().map(({ name }) => name),
+  });
+  const browser = setUpBrowser(windows, siteConsent.forget, () => liveSites.unload());
   const passwordPreload = join(folder, `password-${PRELOAD_FILE}`);
   const servers = setUpServers({
     windows,
@@ -126,10 +128,18 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     },
   });
   const signing = setUpSigning({ windows, questions, passwordPreload });
-  const openFromPreview = setUpLinksOut({ windows, browser });
+  const hosts = createHostQuestions({ isAllowed: siteConsent.mayPreviewReach, ask: siteConsent.permitPreviewHosts });
+  const openFromPreview = setUpLinksOut({ windows, browser, hosts });
   const liveSites = setUpLiveSites({ windows, servers, questions, openFromPreview });
   const serverTools = setUpServerTools({ engine, servers, preview: liveSites.panel, activity: activity.remote });
-  const workspace = setUpWorkspace({ windows, engine, appUrl, installNode: toolchains.installNode, activity });
+  const workspace = setUpWorkspace({
+    windows,
+    engine,
+    appUrl,
+    installNode: toolchains.installNode,
+    activity,
+    mayReach: siteConsent.mayPreviewReach,
+  });
   const builds = setUpBuilds({ windows, engine, questions, workspace, signing, ensureToolchains: toolchains.ensure });
   // Passed to all handlers of the bridge.
   const services: ShellServices = {
@@ -147,19 +157,18 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     signing,
     github: setUpGithub({ windows, flavor }),
     browser,
-    preview: setUpPreview({ windows, openFromPreview, serverPage: liveSites.shownPage, storageAt: workspace.storageAt }),
+    preview: setUpPreview({ windows, openFromPreview, hosts, serverPage: liveSites.shownPage, storageAt: workspace.storageAt }),
     bringForward: () => bringForward(windows.mainAppWindow()),
     allowAnalytics: analytics.allow,
     openTestMenu: testFlavor?.openTestMenu ?? null,
   };
   setUpReferences({ engine, questions, workspace });
-  const agentBrowser = setUpBrowserAgent({
+  setUpBrowserAgent({
     windows,
     browser,
     engine,
     questions,
-    appUrl,
-    servers: () => services.servers.list().map(({ name }) => name),
+    consent: siteConsent,
     resolveToolDir: workspace.resolveToolDir,
     isOwnProject: workspace.isProjectUrl,
     async showOnServer(url) {

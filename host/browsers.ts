@@ -57,7 +57,11 @@ async function launch(profile: string | null, onScreen: boolean, session?: Sessi
   // Pages that are drawn into the window need the screen's pixel ratio, which can only be set at the start.
   const density = onScreen ? 1 : ((await screenBrowser()?.density()) ?? 1);
   const sharp = density === 1 ? [] : [`--force-device-scale-factor=${density}`];
-  const browser = new Browser(folder, onScreen, !profile, [...sharp, ...(session ? await socketRules(session) : [])]);
+  const browser = new Browser(folder, onScreen, !profile, [
+    ...sharp,
+    ...(session ? [...(await socketRules(session)), ...proxySwitches(session)] : []),
+    ...(!session || (onScreen && !app.hasScreen) ? [PROXIED_WEBRTC] : []),
+  ]);
   browsers.add(browser);
   void browser.chromium.ended.then(() => browsers.delete(browser));
   await browser.start();
@@ -66,6 +70,25 @@ async function launch(profile: string | null, onScreen: boolean, session?: Sessi
     console.log(`[velmo] DevTools for the pages of ${profile ? basename(profile) : "memory"}: http://127.0.0.1:${port}`);
   }
   return browser;
+}
+
+/**
+ * Prevents WebRTC from bypassing a partition's proxy. The switch applies to a whole browser, so all in-memory partitions have it: some of
+ * them use a proxy.
+ */
+const PROXIED_WEBRTC = "--webrtc-ip-handling-policy=disable_non_proxied_udp";
+
+/** Returns Chromium arguments for the proxy of a persistent partition. Only its pages may use the proxy, so disable Chromium's own requests. */
+function proxySwitches({ proxy: { proxyRules, proxyBypassRules = "" } }: Session): string[] {
+  if (!proxyRules) return [];
+  const nowhere = "http://127.0.0.1:9/";
+  return [
+    `--proxy-server=${proxyRules}`,
+    `--proxy-bypass-list=${proxyBypassRules}`,
+    PROXIED_WEBRTC,
+    `--gaia-url=${nowhere}`,
+    `--component-updater=url-source=${nowhere}`,
+  ];
 }
 
 /** Chromium accepts commands before it has written the file with its debugging port. */

@@ -143,7 +143,7 @@ export class Session extends EventEmitter {
     _handler: (contents: unknown, permission: string, origin: string, details: { mediaType?: string }) => boolean,
   ) {}
 
-  /** Works only for in-memory partitions without a page: Chromium can't change the proxy of a context that is in use. */
+  /** Works only before the first page of the partition: Chromium can't change the proxy of a context that is in use. */
   async setProxy(proxy: Session["proxy"]) {
     this.proxy = proxy;
   }

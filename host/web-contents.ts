@@ -226,6 +226,8 @@ export class WebContents extends EventEmitter implements PageOwner {
   getZoomFactor = () => this.#size.zoom;
   paste = () => void copying.paste(this).catch(() => {});
   setAudioMuted = (_muted: boolean) => {};
+  /** Nothing to do: browsers of partitions with a proxy start with this policy. */
+  setWebRTCIPHandlingPolicy = (_policy: "disable_non_proxied_udp") => {};
   focus = () => void this.cdp("Page.bringToFront").catch(() => {});
   /** Chromium shows its developer tools only in another browser that connects to the debugging port. */
   readonly inspectElement?: (x: number, y: number) => void;

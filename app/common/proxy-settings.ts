@@ -64,7 +64,7 @@ class ProxiedAgent extends https.Agent {
 }
 
 /** Returns a tunnel through the first proxy that works. Null for a direct connection, which is always used for this computer. */
-async function openTunnel(host: string, port: number | string, resolveProxy: ResolveProxy): Promise<Duplex | null> {
+export async function openTunnel(host: string, port: number | string, resolveProxy: ResolveProxy): Promise<Duplex | null> {
   if (isThisComputerHost(host)) return null;
   const target = `${isIPv6(host) ? `[${host}]` : host}:${port}`;
   let failure: unknown = null;

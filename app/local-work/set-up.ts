@@ -28,6 +28,8 @@ type Collaborators = {
   appUrl: string;
   installNode: RunnerOptions["installNode"];
   activity: Pick<ReturnType<typeof setUpActivity>, "repo">;
+  /** Whether the person has allowed projects' pages to connect to a host. */
+  mayReach: (host: string) => boolean;
 };
 
 const dialogs: Dialogs = {
@@ -54,7 +56,7 @@ const dialogs: Dialogs = {
 };
 
 /** Creates the only workspace of the application. Call after Electron's `ready` event, before the first window opens. */
-export function setUpWorkspace({ windows, engine, appUrl, installNode, activity }: Collaborators) {
+export function setUpWorkspace({ windows, engine, appUrl, installNode, activity, mayReach }: Collaborators) {
   const dataFolder = app.getPath("userData");
   const env = envForPrograms();
   const changes = new ChangeTracker(join(dataFolder, "change-backups"), {
@@ -79,7 +81,13 @@ export function setUpWorkspace({ windows, engine, appUrl, installNode, activity 
     dialogs,
     showFolder: (dir) => shell.openPath(dir),
     openExternal,
-    createRunner: (dir, options) => new ProjectRunner(dir, { ...options, env, verify: verifyPage, installNode }),
+    createRunner: (dir, options) =>
+      new ProjectRunner(dir, {
+        ...options,
+        env,
+        verify: (url, checks) => verifyPage(url, { ...checks, mayReach }),
+        installNode,
+      }),
     changes,
     onRepo: activity.repo,
     drafts,

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
+import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { BrowserWindow, ipcMain, session } from "electron";
 import type { Point } from "./main.ts";
@@ -71,6 +72,40 @@ export const hiddenWindows: Point[] = [
         await gone;
       }),
   ],
+  ...["contract-proxy", "persist:contract-proxy"].map(
+    (partition): Point => [
+      `the proxy of the partition "${partition}" gets all connections to other hosts`,
+      async (server) => {
+        const asked: string[] = [];
+        const proxy = createServer((client) => {
+          client
+            .on("error", () => {})
+            .once("data", () => {
+              client.write(Buffer.from([5, 0]));
+              client.once("data", (request) => {
+                asked.push(request.toString("latin1", 5, 5 + request[4]!));
+                client.destroy();
+              });
+            });
+        });
+        await once(proxy.listen(0, "127.0.0.1"), "listening");
+        await session.fromPartition(partition).setProxy({
+          proxyRules: `socks5://127.0.0.1:${(proxy.address() as AddressInfo).port}`,
+          proxyBypassRules: "<-loopback>;127.0.0.1",
+        });
+        const html = `<script>fetch("https://a.example").catch(() => {}); new WebSocket("ws://b.example")</script>`;
+        await withHidden(
+          async (window) => {
+            await window.loadURL(page(server, html));
+            while (new Set(asked).size < 2) await new Promise((resolve) => setTimeout(resolve, 50));
+          },
+          { partition },
+        );
+        proxy.close();
+        assert.deepEqual([...new Set(asked)].sort(), ["a.example", "b.example"]);
+      },
+    ],
+  ),
   [
     "a page's workers run",
     (server) =>

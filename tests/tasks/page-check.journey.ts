@@ -1,7 +1,8 @@
+import { createSocket } from "node:dgram";
 import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
+import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { app, BrowserWindow } from "electron";
 import { afterAll, describe, expect, test, vi } from "vitest";
@@ -79,7 +80,7 @@ let count = 0;
 function check(body: string, options = {}) {
   const path = `/page-${++count}`;
   pages.set(path, HEAD + body);
-  return verifyPage(origin + path, { settleMs: 300, patienceMs: 4_000, sources: () => body, ...options });
+  return verifyPage(origin + path, { settleMs: 300, patienceMs: 4_000, sources: () => body, mayReach: () => true, ...options });
 }
 
 const LIST = `<ul></ul><script>const add = () => { const li = document.createElement("li"); li.textContent = document.querySelector("input").value; document.querySelector("ul").append(li) }</script>`;
@@ -540,6 +541,34 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       blank: true,
       errors: [`ERR_CONNECTION_REFUSED (-102) loading ${closed}`],
     });
+  });
+
+  test("hosts that the person hasn't allowed receive nothing, and are reported as unchecked", async () => {
+    const received: string[] = [];
+    const other = createServer((_request, response) => response.end()).on("connection", () => received.push("connection"));
+    await new Promise<void>((resolve) => other.listen(0, resolve));
+    const { port } = other.address() as AddressInfo;
+    const datagrams = createSocket("udp4").on("message", () => received.push("datagram"));
+    await new Promise<void>((resolve) => datagrams.bind(port, resolve));
+    // The name of this computer isn't a loopback name, but leads to these servers.
+    const address = `${hostname()}:${port}`;
+    const turn = ["udp", "tcp"].map((kind) => ({ urls: `turn:${address}?transport=${kind}`, username: "a", credential: "a" }));
+    const page = `<h1>Weather</h1><p id=now>Loading…</p><link rel=preconnect href="http://${address}"><img alt=Map src="http://${address}/map">
+      <script>new WebSocket("ws://${address}"); const peer = new RTCPeerConnection({ iceServers: ${JSON.stringify(turn)} });
+      peer.createDataChannel(""); peer.setLocalDescription();
+      fetch("http://${address}/now").then((answer) => answer.json()).then(({ text }) => { now.textContent = text })</script>`;
+    try {
+      expect(await check(page, { mayReach: () => false })).toMatchObject({
+        ok: true,
+        errors: [],
+        unchecked: [expect.stringMatching(`^what comes from ${hostname()}: not allowed yet`)],
+      });
+      expect(received).toEqual([]);
+    } finally {
+      datagrams.close();
+      other.close();
+      other.closeAllConnections();
+    }
   });
 
   test("a page whose scripts are still being compiled is neither empty nor faulty", async () => {

@@ -1,14 +1,17 @@
+import { createSocket } from "node:dgram";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { hostname } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { Picked, Rectangle } from "../../app/bridge/records.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { freePort, goTo, launch, type Running, until } from "../launch.ts";
+import { answer, freePort, goTo, launch, type Running, until } from "../launch.ts";
 import { newTaskIn, pickFolder } from "../new-task.ts";
+import { takeSizeScreenshots } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 declare const picked: Picked[];
@@ -221,8 +224,11 @@ test("the Preview stays on local apps; one click on an external link opens one p
   await until(() => expect(address()).toBe("/more"));
   expect(await opened()).toEqual(["/a", "/b", "/away"]);
 
-  // Pop-ups without a click by the person open at most one external page.
+  // Pop-ups without a click by the person open at most one external page, and only after a question.
   await page.evaluate("let ad = 0; setInterval(() => open(`https://outside.example/ad` + ad++), 600)");
+  const question = await app.dialog(/connect to outside\.example/);
+  expect(await opened()).toHaveLength(3);
+  await question.getByRole("button", { name: "Allow", exact: true }).click();
   await until(async () => expect(await opened()).toHaveLength(4));
   await new Promise((resolve) => setTimeout(resolve, 2_000));
   expect(await opened()).toHaveLength(4);
@@ -438,6 +444,60 @@ describe("the Preview of a task", () => {
       expect(await message.inputValue()).toMatch(/^- selector: `#save`\n- text: "Save it"\n- size: 100 x 40$/m),
     );
     await button("Cancel selecting").waitFor({ state: "detached" });
+  });
+
+  test("everything that the app sends to other computers waits until the person has allowed them", async () => {
+    const received: string[] = [];
+    const outside = createServer(({ url }, response) => response.end(String(received.push(url!))));
+    outside.on("upgrade", ({ url }, socket) => socket.end(String(received.push(url!))));
+    outside.on("connection", () => received.push("connection"));
+    await new Promise<void>((resolve) => outside.listen(0, resolve));
+    const { port } = outside.address() as AddressInfo;
+    const datagrams = createSocket("udp4").on("message", () => received.push("datagram"));
+    await new Promise<void>((resolve) => datagrams.bind(port, resolve));
+    // The name of this computer isn't a loopback name, but leads to these servers.
+    const host = hostname();
+    const send = async () =>
+      (await running()).evaluate((address) => {
+        const add = (tag: string, attributes: object) =>
+          document.body.append(Object.assign(document.createElement(tag), attributes));
+        add("link", { rel: "preconnect", href: `http://${address}` });
+        add("img", { src: `http://${address}/image?secret` });
+        add("iframe", { src: `http://${address}/frame?secret` });
+        new WebSocket(`ws://${address}/socket?secret`);
+        const script = `fetch("http://${address}/worker?secret", { mode: "no-cors" })`;
+        new Worker(URL.createObjectURL(new Blob([script])));
+        fetch("http://other.example/").catch(() => {});
+        const peer = new RTCPeerConnection({
+          iceServers: [{ urls: `turn:${address}`, username: "secret", credential: "secret" }],
+        });
+        peer.createDataChannel("");
+        void peer.setLocalDescription();
+      }, `${host}:${port}`);
+    const question = app.page.getByRole("region", { name: "Let the page in the Preview connect to 2 sites?" });
+    try {
+      await send();
+      await question.getByText(host).waitFor();
+      await question.getByText("other.example").waitFor();
+      await takeSizeScreenshots(app.page, "preview-hosts");
+      await answer(question.getByRole("button", { name: "Don’t allow" }));
+      await question.waitFor({ state: "detached" });
+      // The page can't ask again by itself, only after the person has reloaded it.
+      await send();
+      await new Promise((resolve) => setTimeout(resolve, 1_500));
+      expect([received, await question.count()]).toEqual([[], 0]);
+      await app.page.evaluate(() => velmoDesktop.local.reloadPreview(true));
+      await until(async () => expect(await (await running()).locator("img").count()).toBe(0));
+      await send();
+      await answer(question.getByRole("button", { name: "Allow", exact: true }));
+      const paths = ["image", "frame", "socket", "worker"].map((path) => `/${path}?secret`);
+      await until(() => expect(received).toEqual(expect.arrayContaining(paths)));
+      expect(received).not.toContain("datagram");
+    } finally {
+      datagrams.close();
+      outside.close();
+      outside.closeAllConnections();
+    }
   });
 
   test("an external link opens in the side panel, and the app stays open", async () => {

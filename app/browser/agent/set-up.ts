@@ -13,7 +13,7 @@ import { capture } from "../capture/capture.ts";
 import type { SideBrowser } from "../side-browser.ts";
 import { createBrowserAgent } from "./browser-agent.ts";
 
-import { createSiteConsent } from "./site-consent.ts";
+import { createSiteConsent, type SiteConsent } from "./site-consent.ts";
 import { readAllowedSites, writeAllowedSites } from "./site-policy.ts";
 import { BROWSER_TOOLS } from "./tool-definitions.ts";
 
@@ -26,9 +26,7 @@ type Collaborators = {
   browser: Pick<SideBrowser, "browserTabsOf">;
   engine: Pick<LocalEngine, "lendTools" | "events" | "feed">;
   questions: Questions;
-  appUrl: string;
-  /** Names of the person's saved servers. */
-  servers: () => string[];
+  consent: SiteConsent;
   showOnServer: Parameters<typeof createBrowserAgent>[0]["showOnServer"];
   /** Whether a URL belongs to a project that a task runs. */
   isOwnProject: (url: string) => boolean;
@@ -36,19 +34,16 @@ type Collaborators = {
   resolveToolDir: (args: ToolArguments) => Promise<string>;
 };
 
-/** Gives the agent the browser tools and the screenshot tool. */
-export function setUpBrowserAgent({
-  windows,
-  browser,
-  engine,
-  questions,
-  appUrl,
-  servers,
-  showOnServer,
-  isOwnProject,
-  resolveToolDir,
-}: Collaborators) {
-  const consent = createSiteConsent({
+type ConsentCollaborators = {
+  questions: Pick<Questions, "askOneAtATime">;
+  appUrl: string;
+  /** Names of the person's saved servers. */
+  servers: () => string[];
+};
+
+/** Creates the permissions for websites, of the agent and of previewed pages. */
+export const setUpSiteConsent = ({ questions, appUrl, servers }: ConsentCollaborators) =>
+  createSiteConsent({
     appUrl,
     servers,
     ask: questions.askOneAtATime,
@@ -57,6 +52,18 @@ export function setUpBrowserAgent({
       understand: (stored) => writeAllowedSites(readAllowedSites(stored)),
     }),
   });
+
+/** Gives the agent the browser tools and the screenshot tool. */
+export function setUpBrowserAgent({
+  windows,
+  browser,
+  engine,
+  questions,
+  consent,
+  showOnServer,
+  isOwnProject,
+  resolveToolDir,
+}: Collaborators) {
   const originOf = createToolCallOrigins(engine.feed);
   const agent = createBrowserAgent({
     tabs(task) {
@@ -109,5 +116,4 @@ export function setUpBrowserAgent({
       call: agent.call,
     },
   });
-  return { forgetSites: consent.forget };
 }

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { runToolCall } from "../../tools/call-context.ts";
 import { createSiteConsent } from "./site-consent.ts";
+import { readAllowedSites } from "./site-policy.ts";
 
 function setUp() {
   let saved: { always: string[] } | null = { always: ["tea.example"] };
@@ -47,6 +48,23 @@ test("calls for one site share one prompt; only permanent permissions are stored
   });
   forget();
   expect([access("https://tea.example"), saved()]).toEqual(["ask", { always: [] }]);
+});
+
+test("the Preview's hosts are allowed together, and don't let the agent use these sites", async () => {
+  const { permitPreviewHosts, mayPreviewReach, permitAgentSite, access, answers, saved, endRun } = setUp();
+  const hosts = ["www.api.example", "mail.example"];
+  expect([...hosts, "fonts.gstatic.com", "tea.example"].map(mayPreviewReach)).toEqual([false, false, true, true]);
+  const permitted = permitPreviewHosts(hosts);
+  answers[0]!(0, true);
+  expect(await permitted).toBe(true);
+  endRun();
+  expect(hosts.map(mayPreviewReach)).toEqual([true, true]);
+  expect(access("https://mail.example")).toBe("ask");
+  expect(readAllowedSites(saved())).toEqual(new Set(["preview:api.example", "preview:mail.example", "tea.example"]));
+  const site = permitAgentSite("https://shop.example");
+  answers[1]!(0);
+  await site;
+  expect(mayPreviewReach("shop.example")).toBe(true);
 });
 
 test("the prompt closes when the last waiting call is cancelled", async () => {

@@ -2,7 +2,16 @@
 import type { JsonFile } from "../../common/json-file.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import { currentSignal } from "../../tools/call-context.ts";
-import { type Access, agentAccess, describeBlocked, readAllowedSites, siteOf, writeAllowedSites } from "./site-policy.ts";
+import {
+  type Access,
+  agentAccess,
+  describeBlocked,
+  isPreviewHostAllowed,
+  PREVIEW_HOST,
+  readAllowedSites,
+  siteOf,
+  writeAllowedSites,
+} from "./site-policy.ts";
 
 export type Permit = { ok: true } | { ok: false; reason: string };
 type Collaborators = {
@@ -28,7 +37,13 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
   const runSites = new Set<string>();
   const questions = new Map<string, Pending>();
 
-  const access = (url: string): Access => agentAccess(url, { appUrl, allowed: new Set([...always(), ...runSites]) });
+  const allowed = () => new Set([...always(), ...runSites]);
+  const access = (url: string): Access => agentAccess(url, { appUrl, allowed: allowed() });
+
+  function allow(sites: readonly string[], isPermanent: boolean) {
+    for (const site of sites) (isPermanent ? always() : runSites).add(site);
+    if (isPermanent) file.save(writeAllowedSites(always()));
+  }
 
   async function askAboutSite(site: string, signal: AbortSignal): Promise<boolean> {
     const { response, checkboxChecked } = await ask(
@@ -60,11 +75,7 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
       signal,
     );
     if (signal.aborted || response !== 0) return false;
-    if (!checkboxChecked) runSites.add(site);
-    else {
-      always().add(site);
-      file.save(writeAllowedSites(always()));
-    }
+    allow([site], checkboxChecked);
     return true;
   }
 
@@ -111,6 +122,45 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
         ok: false,
         reason: `The user did not allow Velmo Code to use ${site}. Do not try it again unless they ask; carry on without it, or ask them.`,
       };
+    },
+    /** Whether previewed pages may connect to a host, without asking. */
+    mayPreviewReach: (host: string) => isPreviewHostAllowed(host, allowed()),
+    /** Asks whether previewed pages may connect to all these hosts. */
+    async permitPreviewHosts(hosts: readonly string[]): Promise<boolean> {
+      const isOne = hosts.length === 1;
+      const { response, checkboxChecked } = await ask(
+        {
+          type: "question",
+          buttons: ["Allow", "Don’t allow"],
+          defaultId: 1,
+          cancelId: 1,
+          noLink: true,
+          checkboxLabel: `Always allow ${isOne ? hosts[0] : "these sites"}`,
+          message: `Let the page in the Preview connect to ${isOne ? hosts[0] : `${hosts.length} sites`}?`,
+          detail: `${hosts.join("\n")}\n\nThe page can load data from there, and send its content and what you enter.`,
+          view: {
+            about: "site",
+            agreed: [
+              {
+                kind: "facts",
+                facts: [
+                  [isOne ? "Site" : "Sites", hosts.join("\n")],
+                  ["The page can", "Load data from there, and send its content and what you enter"],
+                ],
+              },
+            ],
+            wayBack: { undo: "“Clear browsing data” in the side panel’s browser ends this." },
+          },
+        },
+        new AbortController().signal,
+      );
+      if (response !== 0) return false;
+      const sites = hosts.flatMap((host) => siteOf(`https://${host}`) ?? []);
+      allow(
+        sites.map((site) => PREVIEW_HOST + site),
+        checkboxChecked,
+      );
+      return true;
     },
     /** Revokes temporary permissions when the engine stops. */
     endRun: () => runSites.clear(),

@@ -49,7 +49,31 @@ export function describeBlocked(url: string, { appUrl, servers }: { appUrl: stri
   return `${where} ${how}`;
 }
 
-const SITE = /^[a-z0-9.-]{1,253}$/;
+/** Prefix of hosts that only previewed pages may connect to. The agent may not use these sites: the person may be signed in there. */
+export const PREVIEW_HOST = "preview:";
+
+/** Fonts and libraries that many pages load. Only the operator of such a host learns what a page requests. */
+const SHARED_FILES = new Set([
+  "ajax.googleapis.com",
+  "cdn.jsdelivr.net",
+  "cdn.tailwindcss.com",
+  "cdnjs.cloudflare.com",
+  "code.jquery.com",
+  "esm.sh",
+  "fonts.googleapis.com",
+  "fonts.gstatic.com",
+  "unpkg.com",
+  "use.typekit.net",
+]);
+
+/** Whether previewed pages may connect to a host. `allowed`: the sites and hosts that the person has allowed. */
+export function isPreviewHostAllowed(host: string, allowed: ReadonlySet<string>): boolean {
+  const site = siteOf(`https://${host}`);
+  if (site === null) return false;
+  return SHARED_FILES.has(site) || allowed.has(site) || allowed.has(PREVIEW_HOST + site);
+}
+
+const SITE = /^(?:preview:)?[a-z0-9.-]{1,253}$/;
 /** Parses the stored file. Invalid entries are dropped. */
 export function readAllowedSites(saved: unknown): Set<string> {
   const always = (saved as { always?: unknown } | null)?.always;

@@ -1,11 +1,12 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { type Session, session } from "electron";
 import { openHiddenWindow, refuseDownloads } from "../../window/hidden-window.ts";
+import { DIRECT_HOSTS, NO_OTHER_DIRECT_HOSTS, startOutsideProxy } from "../outside-proxy.ts";
 import { isData } from "./failed-requests.ts";
 import type { FailedRequest } from "./quality.ts";
 import { createRequestGuard, isPage, type RequestGuard } from "./request-guard.ts";
 import { type Picture, readPicture } from "./screenshot-diff.ts";
-import { socketsThrough, startWebSocketProxy } from "./websocket-proxy.ts";
+import { startWebSocketProxy } from "./websocket-proxy.ts";
 
 /** Initial size of the page in px. */
 const SIZE = { width: 1280, height: 800 };
@@ -35,6 +36,8 @@ type Watchers = {
   isOwn: (url: string) => boolean;
   /** Whether the project is served as static files only. */
   isPlain: boolean;
+  /** Whether the person has allowed the project's pages to connect to a host. */
+  mayReach: (host: string) => boolean;
 };
 
 export type HiddenPage = Awaited<ReturnType<typeof openHiddenPage>>;
@@ -43,16 +46,22 @@ export type HiddenPage = Awaited<ReturnType<typeof openHiddenPage>>;
  * Opens a page in a hidden window. Nothing is stored, and nothing reaches the person: no dialogs, popups, downloads, sounds or permission
  * prompts. Requests that could change data are blocked. The caller must close the page.
  */
-export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, isOwn, isPlain }: Watchers) {
+export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, isOwn, isPlain, mayReach }: Watchers) {
   let partition = PARTITION;
   for (let number = 2; taken.has(partition); number++) partition = `${PARTITION}-${number}`;
   taken.add(partition);
   const browsing = session.fromPartition(partition);
   await Promise.all([browsing.clearStorageData(), browsing.clearCache()]).catch(() => {});
-  const guard = createRequestGuard(isOwn, isPlain);
+  const guard = createRequestGuard({ isOwn, isPlain, mayReach });
   const gate = await startWebSocketProxy(guard.ask);
-  const outwards = await session.defaultSession.resolveProxy("https://example.com");
-  await browsing.setProxy(socketsThrough(gate.port, outwards));
+  // The request guard doesn't see preconnects and WebRTC.
+  const outside = await startOutsideProxy({ mayReach });
+  const others = `socks5://127.0.0.1:${outside.port}`;
+  await browsing.setProxy({
+    proxyRules: `http=${others};https=${others};socks=socks5://127.0.0.1:${gate.port}`,
+    // WebSockets to this computer use the proxy, too.
+    proxyBypassRules: [NO_OTHER_DIRECT_HOSTS, ...DIRECT_HOSTS.flatMap((host) => [`http://${host}`, `https://${host}`])].join(";"),
+  });
   let downloads = 0;
   let answered = 0;
   let documents = 0;
@@ -69,6 +78,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   });
 
   const { window, webContents, load } = openHiddenWindow({ partition, ...SIZE });
+  webContents.setWebRTCIPHandlingPolicy("disable_non_proxied_udp");
   webContents.on("console-message", ({ level, message, sourceId }) => onConsole(level, message, sourceId));
   webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     // -3 is ERR_ABORTED: another navigation replaced this one.
@@ -140,9 +150,12 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     attempts: () => ({ held: guard.held(), downloads }),
     /** Requests that get no response. Missing content may be caused by them. */
     lacking: guard.lacking,
+    lackingChanges: guard.lackingChanges,
     /** Whether new errors may be caused by these requests. */
     goesWithout: guard.goesWithout,
     lacksScript: guard.lacksScript,
+    /** Hosts that the page wanted to connect to, and that the person hasn't allowed yet. */
+    notAllowed: guard.notAllowed,
     /** Whether the page is waiting for data. Ignores URLs that have returned data before: the page then only polls for updates. */
     awaitsData: () => [...awaited].some(([url, kind]) => isData({ kind }) && !brought.has(placeOf(url))),
     /** URL of a script of the project that hasn't arrived yet. A dev server compiles scripts when they are first requested. */
@@ -158,6 +171,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     async close() {
       guard.end();
       gate.close();
+      outside.close();
       // The page and its service worker may send requests while they end. These can be blocked only while the window exists.
       const leaves = load("about:blank").then(() => browsing.clearStorageData());
       await Promise.race([leaves.then(() => pause(LAST_WORDS_MS)), ended, pause(LEAVES_WITHIN_MS)]).catch(() => {});

@@ -10,7 +10,10 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 function guarded() {
-  const guard = createRequestGuard((address) => new URL(address).origin === "http://localhost:5173");
+  const guard = createRequestGuard({
+    isOwn: (address) => new URL(address).origin === "http://localhost:5173",
+    mayReach: (host) => host === "shop.example",
+  });
   const goes = (url: string, method: string, resourceType: string, body?: string) => {
     let answer: boolean | undefined;
     guard.ask({ url, method, resourceType, body }, (mayGo) => {
@@ -95,4 +98,19 @@ test("a blocked request counts as missing at once, and explains errors only afte
   expect(guard.goesWithout()).toBe(true);
   goes(`wss://${ELSEWHERE}live`, "GET", "webSocket");
   expect(guard.lacking()).toEqual(["POST /drinks/hot", "GET wss://shop.example/live"]);
+});
+
+test("hosts that the person hasn't allowed are blocked and listed, and explain missing content", () => {
+  const { guard, goes } = guarded();
+  const blocked = [
+    goes("https://new.example/data?text=secret", "GET", "xhr"),
+    goes("https://new.example/a.png", "GET", "image"),
+    goes("wss://live.example/", "GET", "webSocket"),
+    goes("https://look.example/a.css", "GET", "stylesheet"),
+  ];
+  expect(blocked).toEqual([false, false, false, false]);
+  expect(["http://127.0.0.1:4000/", `https://${ELSEWHERE}`].map((url) => goes(url, "GET", "xhr"))).toEqual([true, true]);
+  expect(guard.notAllowed()).toEqual(["new.example", "live.example", "look.example"]);
+  expect(guard.lacking()).toEqual(["GET https://new.example/data", "GET wss://live.example/", "GET https://look.example/a.css"]);
+  expect(guard.lackingChanges()).toEqual([]);
 });

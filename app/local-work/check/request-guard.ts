@@ -1,9 +1,10 @@
+import { servesThisComputer } from "../../common/loopback.ts";
 import { isReadOnlyQuery, keepsConnection, namesChange } from "./read-only-requests.ts";
 
 /**
- * Decides which requests a page under check may send: only requests that read data. All others could change data and are blocked, but with
- * a delay, like the response of a slow server. Errors until then are certainly the page's own. Later errors may be caused by the blocked
- * request.
+ * Decides which requests a page under check may send: only requests that read data, from hosts that the person has allowed. All others are
+ * blocked, but with a delay, like the response of a slow server. Errors until then are certainly the page's own. Later errors may be caused
+ * by the blocked request.
  */
 
 /** `body`: what is sent, if it is known completely. */
@@ -25,10 +26,19 @@ const UNANSWERED = /^(?:ping|csp.*|image|media|font|stylesheet)$/i;
 export const isPage = ({ resourceType }: Asked) => /frame$/i.test(resourceType);
 const readingOf = ({ url, method, body = "" }: Asked) => `${method} ${url.split("#")[0]} ${body}`;
 
-/** `isPlain`: the project is served as static files only, so no request that reads from it changes data. */
-export function createRequestGuard(isOwn: (url: string) => boolean, isPlain = false) {
+type Project = {
+  isOwn: (url: string) => boolean;
+  /** The project is served as static files only, so no request that reads from it changes data. */
+  isPlain?: boolean;
+  /** Whether the person has allowed the project's pages to connect to a host. */
+  mayReach: (host: string) => boolean;
+};
+
+export function createRequestGuard({ isOwn, isPlain = false, mayReach }: Project) {
   const held = new Set<string>();
-  const lacking = new Set<string>();
+  /** Requests that the page waits for, and whether they were blocked because of their host. */
+  const lacking = new Map<string, boolean>();
+  const notAllowed = new Set<string>();
   /** Requests that the page sent by itself, before the check used it. */
   const known = new Set<string>();
   let isUsed = false;
@@ -55,18 +65,25 @@ export function createRequestGuard(isOwn: (url: string) => boolean, isPlain = fa
     return reads && !isTheirs && (known.has(readingOf(request)) || (isPlain && !isPage(request)));
   }
 
+  function isAllowedHost(url: string): boolean {
+    const { protocol, hostname } = new URL(url);
+    return !/^(?:http|ws)s?:$/.test(protocol) || servesThisComputer(hostname) || mayReach(hostname);
+  }
+
   return {
     /** Calls `decide` at once for an allowed request, and with a delay for a blocked one. */
     ask(request: Asked, decide: Decide) {
       if (ended) return decide(false);
-      if (mayGo(request)) return decide(true);
       const { url, method, resourceType } = request;
-      const { origin, pathname } = new URL(url);
+      const isAllowed = isAllowedHost(url);
+      if (isAllowed && mayGo(request)) return decide(true);
+      const { origin, pathname, hostname } = new URL(url);
+      if (!isAllowed) notAllowed.add(hostname);
       const isMissed = !TOOLS.test(`${method} ${pathname}`);
       if (isUsed && isMissed) held.add(isPage(request) ? "another page" : "a message to the server");
-      const isAwaited = isMissed && !UNANSWERED.test(resourceType);
+      const isAwaited = isMissed && (!UNANSWERED.test(resourceType) || (!isAllowed && resourceType === "stylesheet"));
       lacksScript ||= resourceType === "script";
-      if (isAwaited) lacking.add(`${method} ${isOwn(url.replace(/^ws/, "http")) ? pathname : origin + pathname}`);
+      if (isAwaited) lacking.set(`${method} ${isOwn(url.replace(/^ws/, "http")) ? pathname : origin + pathname}`, !isAllowed);
       setTimeout(
         () => {
           goesWithout ||= isAwaited;
@@ -83,8 +100,12 @@ export function createRequestGuard(isOwn: (url: string) => boolean, isPlain = fa
     },
     /** Descriptions of what was blocked since then, as the person would notice it. */
     held: () => [...held],
-    /** Requests that the page waits for and that were blocked because they could have changed data. */
-    lacking: () => [...lacking],
+    /** Blocked requests that the page waits for. */
+    lacking: () => [...lacking.keys()],
+    /** Those of them that were blocked because they could have changed data. */
+    lackingChanges: () => [...lacking].filter(([, isOfHost]) => !isOfHost).map(([request]) => request),
+    /** Hosts that the page wanted to connect to, and that the person hasn't allowed yet. */
+    notAllowed: () => [...notAllowed],
     /** Whether the page knows that a response is missing. Its errors may then be caused by that. */
     goesWithout: () => goesWithout,
     /** Whether a script was blocked. */

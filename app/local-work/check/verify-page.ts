@@ -43,6 +43,8 @@ type Options = {
   isOwn?: (url: string) => boolean;
   /** The project is served as static files only, without a server program of its own. */
   isPlain?: boolean;
+  /** Whether the person has allowed the project's pages to connect to a host. By default, only this computer is allowed. */
+  mayReach?: (host: string) => boolean;
   /** Returns the project's code, pages and texts. */
   sources?: () => string;
   /** Ends the check early, if its result isn't needed any more. */
@@ -90,6 +92,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     page = await openHiddenPage({
       isOwn,
       isPlain: options.isPlain === true,
+      mayReach: options.mayReach ?? (() => false),
       onConsole(level, message, source) {
         if (level !== "error") return;
         const missing = {
@@ -199,7 +202,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     const ok = !errors.length && (unseen === null || isExcused);
     const { interaction, quality = [] } = used;
     if (interaction?.doubt) doubts.push(interaction.doubt);
-    const unchecked = [...notAnswered(page), interaction?.unchecked ?? [], notLoaded(missing)].flat();
+    const unchecked = [...notAnswered(page), ...notAllowed(page), interaction?.unchecked ?? [], notLoaded(missing)].flat();
     return {
       ok,
       errors,
@@ -283,9 +286,18 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   }
 }
 
-/** Describes the requests that the check blocked. */
+/** Describes the hosts that the check blocked. */
+function notAllowed(page: HiddenPage): string[] {
+  const hosts = page.notAllowed();
+  const more = hosts.length > 5 ? ` and ${hosts.length - 5} more` : "";
+  return hosts.length
+    ? [`what comes from ${hosts.slice(0, 5).join(", ")}${more}: not allowed yet, the preview asks the user`]
+    : [];
+}
+
+/** Describes the requests that the check blocked because they could have changed data. */
 function notAnswered(page: HiddenPage): string[] {
-  const lacking = page.lacking();
+  const lacking = page.lackingChanges();
   if (!lacking.length) return [];
   const more = lacking.length > 5 ? ` and ${lacking.length - 5} more` : "";
   return [

@@ -5,11 +5,19 @@ import { isExternallyOpenable } from "../../window/navigation-policy.ts";
 const BETWEEN_TWO = 500;
 const BETWEEN_THE_SAME = 3_000;
 
+type Collaborators = {
+  open: (url: string) => void;
+  /** Whether a page may connect to a host. Asks the person if the host is new. */
+  mayReach: (host: string) => Promise<boolean>;
+  now?: () => number;
+};
+
 /**
  * Opens external links of a previewed page. The page may be hostile, so only web URLs pass, and one click opens only one of them, though it
- * may arrive both as a navigation and as a popup. Without a click, each document may open one link.
+ * may arrive both as a navigation and as a popup. Without a click, each document may open one link, on a host that the person has allowed:
+ * the URL may contain data of the page.
  */
-export function createLinksOut({ open, now = Date.now }: { open: (url: string) => void; now?: () => number }) {
+export function createLinksOut({ open, mayReach, now = Date.now }: Collaborators) {
   const lastExternalOpen = new WeakMap<WebContents, { url: string; at: number }>();
   const hasLedAway = new WeakSet<WebContents>();
   return function openFromPreview(page: WebContents, url: string) {
@@ -17,12 +25,14 @@ export function createLinksOut({ open, now = Date.now }: { open: (url: string) =
     const at = now();
     const last = lastExternalOpen.get(page);
     if (last && at - last.at < (last.url === url ? BETWEEN_THE_SAME : BETWEEN_TWO)) return;
-    if (!mayOpenWindow(page)) {
+    const isClicked = mayOpenWindow(page);
+    if (!isClicked) {
       if (hasLedAway.has(page)) return;
       hasLedAway.add(page);
       page.once("did-navigate", () => hasLedAway.delete(page));
     }
     lastExternalOpen.set(page, { url, at });
-    open(url);
+    if (isClicked) open(url);
+    else void mayReach(new URL(url).hostname).then((isAllowed) => isAllowed && open(url));
   };
 }

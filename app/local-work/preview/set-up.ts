@@ -3,12 +3,15 @@ import { isThisComputerAppUrl } from "../../bridge/page-input.ts";
 import type { Rectangle, Result } from "../../bridge/records.ts";
 import { askToRepeat } from "../../browser/navigation-prompts.ts";
 import type { SideBrowser } from "../../browser/side-browser.ts";
+import { createReloadDebouncer } from "../../remote/site-address.ts";
 import type { Windows } from "../../window/main-window.ts";
 import { openExternal } from "../../window/navigation-guards.ts";
 import { ALLOWED_PERMISSIONS } from "../../window/permissions.ts";
+import { DIRECT_HOSTS, NO_OTHER_DIRECT_HOSTS, startOutsideProxy } from "../outside-proxy.ts";
 import { appPartition } from "./app-partitions.ts";
 import { createElementPicker } from "./element-picker.ts";
 import { createLinksOut } from "./external-links.ts";
+import type { HostQuestions } from "./host-questions.ts";
 import { createLocalPreview } from "./local-preview.ts";
 
 /** Preview of a project that runs on this computer, in an overlay view, and the element picker. */
@@ -23,11 +26,12 @@ export type LocalPreview = {
   cancelPick: (window: BaseWindow) => { ok: boolean };
 };
 
-type LinksOut = { windows: Pick<Windows, "agentStudioWindow">; browser: SideBrowser };
+type LinksOut = { windows: Pick<Windows, "agentStudioWindow">; browser: SideBrowser; hosts: HostQuestions };
 
 /** Opens external links of previewed pages in the side panel's browser. */
-export const setUpLinksOut = ({ windows, browser }: LinksOut) =>
+export const setUpLinksOut = ({ windows, browser, hosts }: LinksOut) =>
   createLinksOut({
+    mayReach: hosts.mayReach,
     open(url) {
       const window = windows.agentStudioWindow();
       if (window) browser.browserTabsOf(window).create(url, { background: false, person: true });
@@ -37,6 +41,7 @@ export const setUpLinksOut = ({ windows, browser }: LinksOut) =>
 
 type Collaborators = {
   windows: Pick<Windows, "homeView" | "notifyStudios">;
+  hosts: HostQuestions;
   openFromPreview: ReturnType<typeof setUpLinksOut>;
   /** Returns the visible page of a server's site, which replaces the project's own page. */
   serverPage: (window: BaseWindow) => WebContents | null;
@@ -55,14 +60,16 @@ function limitToOwnApps(partition: string) {
 }
 
 /** Creates the Preview of every window: the running app, its links, and the element picker. */
-export function setUpPreview({ windows, openFromPreview, serverPage, storageAt }: Collaborators): LocalPreview {
+export function setUpPreview({ windows, openFromPreview, hosts, serverPage, storageAt }: Collaborators): LocalPreview {
   const preview = createLocalPreview({
     partitionOf: (url) => appPartition(storageAt(url)),
     createView(partition) {
       limitToOwnApps(partition);
-      return new WebContentsView({
+      const view = new WebContentsView({
         webPreferences: { partition, sandbox: true, contextIsolation: true, nodeIntegration: false },
       });
+      view.webContents.setWebRTCIPHandlingPolicy("disable_non_proxied_udp");
+      return view;
     },
     zoomOf: (window) => windows.homeView(window)?.webContents.getZoomFactor() ?? 1,
     mayRepeat: askToRepeat,
@@ -77,5 +84,58 @@ export function setUpPreview({ windows, openFromPreview, serverPage, storageAt }
     },
     tellPicked: (picked) => windows.notifyStudios("preview:picked", picked),
   });
-  return { ...preview, ...picker };
+
+  /** Partitions that have their proxy. */
+  const proxied = new Set<string>();
+  const proxies = new Map<string, Promise<unknown>>();
+  const shown = new WeakMap<BaseWindow, string>();
+  /** The window that last showed each partition. */
+  const lastWindows = new Map<string, BaseWindow>();
+  /** What a window shows as soon as its partition has the proxy. */
+  const next = new WeakMap<BaseWindow, () => void>();
+
+  /** Sends the partition's connections to other computers through a proxy, which asks the person about new hosts. */
+  async function useProxy(partition: string) {
+    const reload = createReloadDebouncer(() => {
+      const window = lastWindows.get(partition);
+      if (window && !window.isDestroyed() && shown.get(window) === partition) void preview.reloadPreview(window, false);
+    });
+    const { port } = await startOutsideProxy({ mayReach: hosts.mayReach, onLate: reload.trigger });
+    await session.fromPartition(partition).setProxy({
+      proxyRules: `socks5://127.0.0.1:${port}`,
+      proxyBypassRules: [NO_OTHER_DIRECT_HOSTS, ...DIRECT_HOSTS].join(";"),
+    });
+    proxied.add(partition);
+  }
+
+  return {
+    ...preview,
+    ...picker,
+    showPreview(window, rect, url, run, layout) {
+      const partition = appPartition(storageAt(url));
+      shown.set(window, partition);
+      lastWindows.set(partition, window);
+      const show = () => {
+        next.delete(window);
+        if (!window.isDestroyed()) preview.showPreview(window, rect, url, run, layout);
+      };
+      if (proxied.has(partition)) return show();
+      // The previous project's page must not stay visible.
+      preview.hidePreview(window);
+      next.set(window, show);
+      if (!proxies.has(partition)) proxies.set(partition, useProxy(partition));
+      proxies.get(partition)!.then(
+        () => next.get(window) === show && show(),
+        (error) => console.error("[velmo] the Preview has no proxy:", error),
+      );
+    },
+    hidePreview(window) {
+      next.delete(window);
+      preview.hidePreview(window);
+    },
+    reloadPreview(window, isAsked) {
+      if (isAsked) hosts.forgetRefusals();
+      void preview.reloadPreview(window, isAsked);
+    },
+  };
 }

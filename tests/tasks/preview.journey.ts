@@ -1,11 +1,11 @@
 import { createSocket } from "node:dgram";
 import { mkdirSync, writeFileSync } from "node:fs";
-import { createServer, type Server } from "node:http";
+import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { Picked, Rectangle } from "../../app/bridge/records.ts";
 import { newPerson, signIn } from "../accounts.ts";
@@ -386,9 +386,20 @@ describe("the Preview of a task", () => {
   test("a busy app is hidden below a menu immediately, and its delayed screenshot is shown only below that menu", async () => {
     const picture = app.page.locator("[data-preview-surface] img");
     const shop = await running();
-    const busy = () => shop.evaluate("void setTimeout(() => { for (const end = Date.now() + 2_000; Date.now() < end; ); })");
+    // A synchronous request blocks the page until the test answers it.
+    const held: ServerResponse[] = [];
+    const blocker = createServer((_request, response) => void held.push(response)).listen(0, "127.0.0.1");
+    onTestFinished(() => void blocker.close());
+    await until(() => expect(blocker.address()).toBeTruthy());
+    const url = `http://127.0.0.1:${(blocker.address() as AddressInfo).port}/`;
+    const respond = () => held.pop()?.setHeader("access-control-allow-origin", "*").end();
     const open = async () => {
-      await busy();
+      await shop.evaluate(`void setTimeout(() => {
+        const request = new XMLHttpRequest();
+        request.open("GET", "${url}", false);
+        request.send();
+      })`);
+      await until(() => expect(held).toHaveLength(1));
       await app.page.keyboard.press("Control+k");
       await until(async () => expect(await place()).toBe(null));
       expect(await picture.count()).toBe(0);
@@ -396,10 +407,12 @@ describe("the Preview of a task", () => {
     await open();
     await app.page.keyboard.press("Escape");
     await inPlace();
+    respond();
     // The app responds again, so its delayed screenshot has arrived.
     await shop.evaluate("new Promise((resolve) => setTimeout(resolve, 500))");
     expect(await picture.count()).toBe(0);
     await open();
+    respond();
     await picture.waitFor();
     expect(await place()).toBe(null);
     await app.page.keyboard.press("Escape");

@@ -73,6 +73,9 @@ const STOPPED: Partial<RunnerState> = {
   error: undefined,
 };
 
+/** Number of the last run of any runner. The Preview compares numbers, also after a renamed folder got another runner at the same address. */
+let lastRunNumber = 0;
+
 type RunnerEvents = {
   state: [RunnerSnapshot];
   /** New lines of output, in batches a few times per second. If a program prints very much, only the last lines. */
@@ -249,7 +252,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   #takeOver(): AbortSignal {
     this.#run.abort();
     this.#run = new AbortController();
-    this.#runNumber++;
+    this.#runNumber = ++lastRunNumber;
     return this.#run.signal;
   }
 

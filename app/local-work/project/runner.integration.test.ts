@@ -90,6 +90,12 @@ test("a run is outdated once its folder holds another project", async () => {
     expect([first.status, second]).toEqual(["running", first]);
     expect(runner.isOutdated()).toBe(false);
   }
+  // Scripts that run only during an install don't change what is served.
+  write("package.json", JSON.stringify({ scripts: { dev: "node server.js" } }));
+  await runner.start();
+  write("package.json", JSON.stringify({ scripts: { dev: "node server.js", prepare: "husky" } }));
+  expect(runner.isOutdated()).toBe(false);
+  rmSync(join(runner.dir, "package.json"));
   // Another start replaces one that began before the change.
   const before = runner.start();
   await once(runner, "state");

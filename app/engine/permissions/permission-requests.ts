@@ -206,7 +206,7 @@ export function createRequests(collaborators: Collaborators) {
     return send(event, body);
   }
 
-  /** Allows a call that only waits for a command which was allowed before and is still running. Returns false for all other calls. */
+  /** Allows a call that only waits for the result of a command which an earlier call began. Returns false for all other calls. */
   function allowWaiting(event: Asked): boolean {
     const { sessionID: session, tool, metadata } = event.properties;
     const command = commandOf(event);

@@ -3,7 +3,8 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
+import { DEFAULT_COMMAND_TIMEOUT_MS } from "../../app/common/commands.ts";
 import { createEnginePortFile } from "../../app/engine/stale-engines.ts";
 import { createPartialAnswers } from "../../app/engine/studio/partial-answers.ts";
 import { createSupervisedEngine } from "../../app/engine/supervised-engine.ts";
@@ -230,6 +231,39 @@ test("a partial answer from before the engine's crash is restored in the next en
   await live.restore();
   const messages = await velmo.client.call("GET", `/session/${task.id}/message`, { dir: folder });
   expect(JSON.stringify(messages)).toContain("The ship sails");
+});
+
+test("waiting for a long command needs no further permission, but running it again does", async () => {
+  const { setTimeout: timer } = globalThis;
+  const early = (work: () => void, ms?: number, ...more: []) =>
+    timer(work, ms === DEFAULT_COMMAND_TIMEOUT_MS ? 1_000 : ms, ...more);
+  vi.spyOn(globalThis, "setTimeout").mockImplementation(early as typeof setTimeout);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const folder = join(home, "waiting");
+  put(join(folder, "a.txt"), "one");
+  const task = await openTask(folder);
+  const long = bash("echo begun >> runs; until [ -e go ]; do sleep 0.1; done; echo moved");
+  const results: string[][] = [];
+  const next =
+    (...calls: ToolCall[]) =>
+    (request: { results: string[] }) => {
+      results.push(request.results);
+      return { calls };
+    };
+  const asked = () => until(() => expect(task.asked()).toHaveLength(1), 60_000);
+  model.say({ calls: [long] }, next(long), next(long), next(long), next(long, long), next(long));
+  await task.say();
+  await asked();
+  await task.answer("once");
+  await until(() => expect(results).toHaveLength(4), 30_000);
+  expect(results[3]!.at(-1)).toContain("still running");
+  expect(task.asked()).toEqual([]);
+  put(join(folder, "go"), "");
+  await asked();
+  expect(task.asked()[0]).toMatchObject({ permission: "bash" });
+  expect(results[4]!.slice(-2)).toEqual([expect.stringContaining("moved"), expect.stringContaining("moved")]);
+  expect(readFileSync(join(folder, "runs"), "utf8")).toBe("begun\n");
+  await task.stop();
 });
 
 describe("Stop", () => {

@@ -32,9 +32,13 @@ test("a command that takes long goes on, is never started twice, and can run aga
 
   const second = run();
   writeFileSync(join(cwd, "go"), "");
-  expect(await second).toMatchObject({ exit: 0, output: "moved\n" });
+  // The agent may have changed files since the first call.
+  expect(await second).toMatchObject({
+    exit: 0,
+    output: expect.stringMatching(/earlier call.*run the command again.*\n\nmoved\n$/),
+  });
   expect(log()).toBe("begun\n");
-  expect(await run()).toMatchObject({ exit: 0 });
+  expect(await run()).toMatchObject({ exit: 0, output: "moved\n" });
   expect(log()).toBe("begun\nbegun\n");
 
   rmSync(join(cwd, "go"));

@@ -49,6 +49,8 @@ const BLOCKED_VARIABLES =
 const NO_GRADLE_DAEMON = "-Dorg.gradle.daemon=false";
 const STILL_RUNNING =
   "The command is still running and goes on. Run exactly the same command again to wait for its end: it isn't started twice.";
+const EARLIER_RUN =
+  "This is the result of the run that an earlier call began. It may not include edits made since: run the command again to include them.";
 const NO_POSIX_SHELL =
   "Windows’ own shell ran this, which knows no POSIX commands. Git for Windows brings a shell that does: the person gets it at https://git-scm.com/downloads.";
 const MAX_KEPT = 4_000_000;
@@ -64,11 +66,15 @@ type Collaborators = {
 
 export function createCommands({ onOutput = () => {}, onRun = () => {}, env = envForPrograms() }: Collaborators = {}) {
   const processRegistry = createProcessRegistry();
-  /** Allowed commands that haven't run yet, each with the paths that it writes, or null if these are unknown. */
-  const allowed = new Map<string, string[] | null>();
+  /**
+   * Allowed calls that haven't run yet. `writes`: the paths that the command writes, or null if these are unknown. `waitsFor`: the call starts
+   * nothing, and only waits for this command.
+   */
+  const allowed = new Map<string, { writes: string[] | null; waitsFor?: ReturnType<typeof start> }>();
   const keyOf = ({ session, call, command }: CommandCall) => JSON.stringify([session, call, command]);
   /** Commands that continue after their call was answered, until their result was returned. */
   const continued = new Map<string, ReturnType<typeof start>>();
+  const continuedKey = ({ session, command, cwd }: Omit<CommandRequest, "call">) => JSON.stringify([session, command, cwd]);
   /** Later turns may run these commands again, as soon as they have ended. */
   function forgetContinued(concerns: (session: string) => boolean) {
     for (const [key, { exited }] of continued) if (concerns(JSON.parse(key)[0])) void exited.then(() => continued.delete(key));
@@ -87,13 +93,14 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
   }
 
   async function run(request: CommandRequest, signal: AbortSignal): Promise<CommandResult> {
-    const writes = allowed.get(keyOf(request));
+    const permission = allowed.get(keyOf(request));
     allowed.delete(keyOf(request));
     if (signal.aborted) return refusal("Stopped before it began.", 130);
-    if (writes === undefined) return refusal("This command was not allowed.", 126);
-    const { session, command, cwd } = request;
-    const key = JSON.stringify([session, command, cwd]);
-    const known = continued.get(key);
+    if (!permission) return refusal("This command was not allowed.", 126);
+    const { session, command } = request;
+    const { writes, waitsFor } = permission;
+    const key = continuedKey(request);
+    const known = waitsFor ?? continued.get(key);
     const begun = Date.now();
     // Only the person's permission covers programs that Git would start. Commands without it are known by the paths that they write.
     const started = known ?? start(request, writes !== null);
@@ -107,7 +114,7 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
     const result = await answer;
     if (result.exit === undefined) continued.set(key, started);
     else continued.delete(key);
-    return result;
+    return known && result.exit !== undefined ? { ...result, output: `${EARLIER_RUN}\n\n${result.output}` } : result;
   }
 
   function start(request: CommandRequest, isLimited: boolean) {
@@ -185,7 +192,16 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
 
   return {
     /** Allows one run of exactly this command, after the person or the tool policy approved it. */
-    allow: (call: CommandCall, writes: string[] | null = null) => void allowed.set(keyOf(call), writes),
+    allow: (call: CommandCall, writes: string[] | null = null) => void allowed.set(keyOf(call), { writes }),
+    /**
+     * Allows a call that repeats a continuing command, to wait for its end. Returns false if there is no such command: then the call needs a
+     * permission of its own.
+     */
+    allowWaiting(call: Omit<CommandRequest, "timeout">): boolean {
+      const waitsFor = continued.get(continuedKey(call));
+      if (waitsFor) allowed.set(keyOf(call), { writes: null, waitsFor });
+      return waitsFor !== undefined;
+    },
     run,
     /** Whether commands run in a POSIX shell. False only on Windows without Git. */
     isPosix: () => shellFor("", env).isPosix,

@@ -46,7 +46,7 @@ export type KeepFirst = (task: string, intent: Intent) => Promise<string[]>;
 type Collaborators = {
   client: Pick<EngineClient, "call">;
   judge: ToolPolicy;
-  commands: Pick<Commands, "allow">;
+  commands: Pick<Commands, "allow" | "allowWaiting">;
   turns: Pick<Turns, "isHeld" | "folders" | "taskOf">;
   keepFirst: KeepFirst;
   isDiskLow: () => Promise<boolean>;
@@ -194,17 +194,33 @@ export function createRequests(collaborators: Collaborators) {
     }
   }
 
-  function reply({ directory, properties }: Asked, body: Reply, writes?: string[]) {
-    const { id, sessionID, permission, metadata, tool } = properties;
-    if (body.reply === "once" && permission === "bash" && typeof metadata?.command === "string") {
-      commands.allow({ session: sessionID, call: tool?.callID ?? "", command: metadata.command }, writes);
+  const send = ({ directory, properties: { id } }: Asked, body: Reply) =>
+    client.call("POST", `/permission/${id}/reply`, { dir: directory, body });
+
+  function reply(event: Asked, body: Reply, writes?: string[]) {
+    const { sessionID, tool } = event.properties;
+    const command = commandOf(event);
+    if (body.reply === "once" && command !== undefined) {
+      commands.allow({ session: sessionID, call: tool?.callID ?? "", command }, writes);
     }
-    return client.call("POST", `/permission/${id}/reply`, { dir: directory, body });
+    return send(event, body);
+  }
+
+  /** Allows a call that only waits for the result of a command which an earlier call began. Returns false for all other calls. */
+  function allowWaiting(event: Asked): boolean {
+    const { sessionID: session, tool, metadata } = event.properties;
+    const command = commandOf(event);
+    if (command === undefined || typeof metadata?.cwd !== "string" || turns.isHeld(session)) return false;
+    return commands.allowWaiting({ session, call: tool?.callID ?? "", command, cwd: metadata.cwd });
   }
 
   async function decide(event: Asked) {
     const { id, sessionID } = event.properties;
     try {
+      if (allowWaiting(event)) {
+        await send(event, { reply: "once" });
+        return void known.delete(id);
+      }
       const verdict = await verdictOn(event);
       if (turns.isHeld(sessionID)) return void (await reply(event, { reply: "reject", message: PERSON_STOPPED }));
       const late = verdict.is === "allowed" ? seenFiles.problemNow(callKey(sessionID, event.properties.tool?.callID)) : null;

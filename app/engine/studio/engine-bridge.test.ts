@@ -156,9 +156,14 @@ test("the late response of a busy engine counts, so that a message isn't sent tw
   expect(log).toHaveLength(1);
 });
 
+const storedNow = (...texts: string[]) =>
+  JSON.stringify([
+    { info: { role: "user", time: { created: Date.now() } }, parts: texts.map((text) => ({ type: "text", text })) },
+  ]);
 test.each([
   ["is sent again if the engine closed the connection without reading it", "[]", 2],
-  ["isn't sent again if it arrived", () => JSON.stringify([{ info: { role: "user", time: { created: Date.now() } } }]), 1],
+  ["isn't sent again if it arrived", () => storedNow("Paint it red.", "A note of the engine"), 1],
+  ["is sent again if only another window's message arrived", () => storedNow("Paint it blue."), 2],
 ])("a message %s", async (_what, stored, times) => {
   const prompts = () => log.filter((line) => line.includes("prompt_async"));
   answer = (response) => {
@@ -168,7 +173,8 @@ test.each([
     } else if (prompts().length === 1) response.destroy();
     else response.writeHead(204).end();
   };
-  expect(await call("POST", "/session/ses_a/prompt_async", {}, { parts: [] })).toMatchObject({ ok: true });
+  const message = { parts: [{ type: "text", text: "Paint it red." }] };
+  expect(await call("POST", "/session/ses_a/prompt_async", {}, message)).toMatchObject({ ok: true });
   expect(prompts()).toHaveLength(times);
 });
 

@@ -91,7 +91,11 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
     if (answer.ok || answer.reason !== "unreachable") return answer;
     const stored = await send(origin, { ...request, method: "GET", path: `/session/${session}/message` }, undefined);
     if (!stored.ok || !Array.isArray(stored.data)) return answer;
-    const hasArrived = stored.data.some(({ info }) => info?.role === "user" && info.time?.created >= begun);
+    // Several windows may send messages at the same time, so the time alone doesn't identify this one. The engine may add texts of its own.
+    const hasTexts = (other: unknown) => textsOf(message).every((text) => textsOf(other).includes(text));
+    const hasArrived = stored.data.some(
+      (other) => other.info?.role === "user" && other.info.time?.created >= begun && hasTexts(other),
+    );
     return hasArrived ? { ok: true, status: 204, data: null } : send(origin, request, message);
   }
 
@@ -139,6 +143,11 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       return answer;
     },
   };
+}
+
+function textsOf(message: unknown): string[] {
+  const parts = isRecord(message) && Array.isArray(message.parts) ? message.parts : [];
+  return parts.filter((part) => part?.type === "text").map(({ text }) => text);
 }
 
 /** Parses a response: JSON if possible, otherwise the text, or null if it is empty. */

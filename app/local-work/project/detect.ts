@@ -267,9 +267,12 @@ export function runFingerprint(dir: string, project = detectProject(dir)): strin
   return sha256(JSON.stringify({ runs, scripts: Object.fromEntries(covered) }));
 }
 
-/** Returns a text that changes when a run would start other commands, or show another page or none. */
-export const servedProject = ({ root, page, ...project }: DetectedProject): string =>
-  JSON.stringify([project.previewable, root, page, runFingerprint(project.dir, { ...project, needsInstall: false })]);
+/** Returns a text that changes when a run would start another server, or show another page or none. Installs make no difference. */
+export function servedProject(project: DetectedProject): string {
+  const { dir, previewable, root, page } = project;
+  const installed = { ...project, needsInstall: false };
+  return JSON.stringify([previewable, root, page, commandsToRun(installed), scriptsToRun(dir, installed)]);
+}
 
 /** Whether a permission for this fingerprint covers a run. If packages have been installed since, the run does less than was allowed. */
 export function isRunAllowed(dir: string, allowed: string | null | undefined, project = detectProject(dir)): boolean {

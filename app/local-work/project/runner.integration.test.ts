@@ -33,15 +33,20 @@ test("a static site is served and watched without a child process", async () => 
   await expect(fetch(running.url!)).rejects.toThrow();
 });
 
-test("a page is checked again when the script arrives that the first check didn't wait for", async () => {
+test.each([
+  ["when the script arrives that the first check didn't wait for", 1],
+  ["only once if the script is slow each time", Number.POSITIVE_INFINITY],
+])("a page is checked again %s", async (_when, slowTimes) => {
   const unfinished = (url: string) => ({ unchecked: ["the page"], awaitedScript: `${url}app.js` });
   const verify = vi.fn(async (url: string) => {
-    const isFirst = verify.mock.calls.length === 1;
-    return { ok: true, errors: [], blank: false, ...(isFirst && unfinished(url)) };
+    const isSlow = verify.mock.calls.length <= slowTimes;
+    return { ok: true, errors: [], blank: false, ...(isSlow && unfinished(url)) };
   });
   const runner = new ProjectRunner(folderWith({ "index.html": "<script src=app.js></script>", "app.js": "" }), { verify });
   expect((await runner.start()).verification).toMatchObject({ unchecked: ["the page"] });
-  await vi.waitFor(() => expect(runner.state.verification).not.toHaveProperty("unchecked"), 10_000);
+  await vi.waitFor(() => expect(verify).toHaveBeenCalledTimes(2), 10_000);
+  if (slowTimes === 1) await vi.waitFor(() => expect(runner.state.verification).not.toHaveProperty("unchecked"), 10_000);
+  await pause(300);
   expect(verify).toHaveBeenCalledTimes(2);
   await runner.stop();
 });
@@ -90,6 +95,12 @@ test("a run is outdated once its folder holds another project", async () => {
     expect([first.status, second]).toEqual(["running", first]);
     expect(runner.isOutdated()).toBe(false);
   }
+  // Scripts that run only during an install don't change what is served.
+  write("package.json", JSON.stringify({ scripts: { dev: "node server.js" } }));
+  await runner.start();
+  write("package.json", JSON.stringify({ scripts: { dev: "node server.js", prepare: "husky" } }));
+  expect(runner.isOutdated()).toBe(false);
+  rmSync(join(runner.dir, "package.json"));
   // Another start replaces one that began before the change.
   const before = runner.start();
   await once(runner, "state");

@@ -73,6 +73,9 @@ const STOPPED: Partial<RunnerState> = {
   error: undefined,
 };
 
+/** Number of the last run of any runner. The Preview compares numbers, also after a renamed folder got another runner at the same address. */
+let lastRunNumber = 0;
+
 type RunnerEvents = {
   state: [RunnerSnapshot];
   /** New lines of output, in batches a few times per second. If a program prints very much, only the last lines. */
@@ -155,6 +158,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   /** Time in ms when the last check of a running server ended. */
   #judgedAt = 0;
   #nextCheck: Promise<RunnerSnapshot> | null = null;
+  /** The run whose page was already checked again after a slow script. */
+  #rechecked: AbortSignal | null = null;
   #server: DevServer | null = null;
   #site: Server | null = null;
   #watcher: { close(): void } | null = null;
@@ -249,7 +254,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   #takeOver(): AbortSignal {
     this.#run.abort();
     this.#run = new AbortController();
-    this.#runNumber++;
+    this.#runNumber = ++lastRunNumber;
     return this.#run.signal;
   }
 
@@ -593,8 +598,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return this.set({ status: "failed", phase: FAILED_PHASE.verify, verification, error });
   }
 
-  /** Checks the page again when a script arrives that the last check didn't wait for. */
+  /** Checks the page again when a script arrives that the last check didn't wait for. Once in each run: the script may always be slow. */
   async #checkAfter(script: string, signal: AbortSignal) {
+    if (this.#rechecked === signal) return;
+    this.#rechecked = signal;
     const { status } = await httpGet(script, SLOWEST_SCRIPT_MS, signal);
     if (status && !signal.aborted) await this.reverify();
   }

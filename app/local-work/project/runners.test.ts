@@ -41,7 +41,8 @@ test("an app runs again at its address after its folder was renamed, also if ano
     liveServers: { add: nothing, remove: nothing },
   });
   let name = "old";
-  const { url } = await runnerFor(join(parent, name)).start();
+  const { url, run } = await runnerFor(join(parent, name)).start();
+  const runs = [run];
   for (const next of ["new", "newer"]) {
     renameSync(join(parent, name), join(parent, next));
     if (next === "newer") {
@@ -49,7 +50,11 @@ test("an app runs again at its address after its folder was renamed, also if ano
       runnerFor(join(parent, name));
     }
     name = next;
-    expect(await runnerFor(join(parent, name)).start()).toMatchObject({ status: "running", url });
+    const again = await runnerFor(join(parent, name)).start();
+    expect(again).toMatchObject({ status: "running", url });
+    runs.push(again.run);
   }
+  // The Preview loads the page again only for another number.
+  expect(new Set(runs).size).toBe(3);
   await stopAll();
 });

@@ -126,17 +126,23 @@ group("a tool call", () => {
     expect((await call("status", {})).text).toMatch(/The user does not see it.*Give them the url/);
   });
 
-  test("returns before the engine's timeout if a run takes longer", async () => {
+  test.each([
+    ["installing", "Installing dependencies", 480_000],
+    ["starting", "Starting npm run dev", 120_000],
+  ] as const)("returns the output so far if a run is still %s", async (status, phase, ms) => {
     vi.useFakeTimers();
     runner.state = snapshot({ status: "idle" });
-    const answer = call("run", {});
+    const answered = vi.fn();
+    const answer = call("run", {}).finally(answered);
     await vi.advanceTimersByTimeAsync(0);
-    runner.state = snapshot({ status: "installing", phase: "Installing dependencies" });
-    await vi.advanceTimersByTimeAsync(480_000);
+    runner.state = snapshot({ status, phase, logTail: [{ t: 1, stream: "stdout", line: "Missing TOKEN, waiting" }] });
+    await vi.advanceTimersByTimeAsync(ms - 1);
+    expect(answered).not.toHaveBeenCalled();
+    await vi.advanceTimersByTimeAsync(1);
     vi.useRealTimers();
-    expect(await answer).toEqual({
-      text: "still installing (Installing dependencies); call velmo_preview_status in a minute.",
-    });
+    const text = [`status: ${status}`, `phase: ${phase}`, "last output:", "Missing TOKEN, waiting", "This goes on."].join("\n");
+    expect(await answer).toEqual({ text: expect.stringContaining(text), isError: false });
+    expect(await call("status", {})).toEqual(await answer);
     expect(runner.stop).not.toHaveBeenCalled();
   });
 

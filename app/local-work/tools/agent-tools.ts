@@ -1,7 +1,7 @@
 /** The agent's tools for running the project as the person will see it. They use the folder's only runner. */
 
 import { isPageServed } from "../../bridge/is-page-served.ts";
-import type { DetectedProject, RunnerSnapshot } from "../../bridge/runner-records.ts";
+import type { DetectedProject, RunnerSnapshot, RunnerState } from "../../bridge/runner-records.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
 import { pluralize } from "../../common/pluralize.ts";
 import { withTimeout } from "../../common/with-timeout.ts";
@@ -11,8 +11,15 @@ import { failureReport } from "../project/failures.ts";
 import type { ProjectRunner } from "../project/runner.ts";
 import { folderTool, type ResolveToolDir } from "./tool-folder.ts";
 
-/** Timeout in ms for the result of a run, shorter than the engine's timeout for the tool call. The run itself continues. */
-const ANSWER_WITHIN = 480_000;
+/**
+ * Time in ms after which a run that still starts is answered with its output so far: a program that serves no page never ends its start. The
+ * run itself continues.
+ */
+const ANSWER_WITHIN = 120_000;
+/** Installs may be slow, so they get this many times as long. That is still shorter than the engine's timeout for the tool call. */
+const INSTALL_WAITS = 4;
+/** Number of log lines in the report on a run that still starts. */
+const LINES_SO_FAR = 15;
 const DEFAULT_LINES = 80;
 const MAX_LINES = 400;
 
@@ -66,7 +73,7 @@ type Collaborators = {
   taskFolders: () => string[];
 };
 
-const isBusy = ({ state }: ProjectRunner) => ["installing", "starting", "verifying"].includes(state.status);
+const isBusy = ({ status }: RunnerState) => ["installing", "starting", "verifying"].includes(status);
 
 /**
  * Whether a run would start nothing, because the app is running and shows edits by itself. Also true if its page has problems: the server
@@ -74,7 +81,7 @@ const isBusy = ({ state }: ProjectRunner) => ["installing", "starting", "verifyi
  */
 export function needsNoStart(runner: ProjectRunner, { needsInstall }: Pick<DetectedProject, "needsInstall">): boolean {
   const { state } = runner;
-  const isUp = runner.live && !isBusy(runner) && (state.status === "running" || isPageServed(state)) && !state.stale;
+  const isUp = runner.live && !isBusy(state) && (state.status === "running" || isPageServed(state)) && !state.stale;
   return isUp && !(state.status === "failed" && runner.needsRestartForEdits()) && !needsInstall && !runner.isOutdated();
 }
 
@@ -99,7 +106,7 @@ export function createPreviewTools(collaborators: Collaborators) {
       if (!mayRun()) return { text: CHANGED_MEANWHILE, isError: true };
       // A start has no timeout: without this, a server that hangs could never be restarted.
       if (restart === true && runner.state.status === "starting") await runner.stop();
-      const ownsWork = !isBusy(runner);
+      const ownsWork = !isBusy(runner.state);
       let isOther = false;
       const started = runner.start({
         forceInstall: reinstall === true,
@@ -109,14 +116,12 @@ export function createPreviewTools(collaborators: Collaborators) {
           return !isOther;
         },
       });
-      const ended = await withTimeout(
-        stopWithCall(currentSignal(), started, () => runner.stop(), { ownsWork }),
-        ANSWER_WITHIN,
-      );
+      const ending = stopWithCall(currentSignal(), started, () => runner.stop(), { ownsWork });
+      let ended = await withTimeout(ending, ANSWER_WITHIN);
+      for (let waits = 1; !ended && runner.state.status === "installing" && waits < INSTALL_WAITS; waits++)
+        ended = await withTimeout(ending, ANSWER_WITHIN);
       if (isOther) return { text: CHANGED_MEANWHILE, isError: true };
-      if (ended) return report(ended, ended.status !== "running");
-      const { status, phase = "" } = runner.state;
-      return { text: `still ${status} (${phase}); call velmo_preview_status in a minute.` };
+      return ended ? report(ended, ended.status !== "running") : report(runner.snapshot(), false);
     },
 
     async status(runner) {
@@ -172,6 +177,16 @@ const SHOWN = "The app is running and the live preview is showing it to the user
 const NOT_SHOWN =
   "The user does not see it: the live preview shows only what runs in the task's own folder. Give them the url above, to open it.";
 
+function describeStart(snapshot: RunnerSnapshot): string[] {
+  if (!isBusy(snapshot)) return [];
+  const lines = snapshot.logTail.slice(-LINES_SO_FAR).map(({ line }) => line);
+  return [
+    `phase: ${snapshot.phase}`,
+    ...(lines.length ? ["last output:", ...lines] : []),
+    "This goes on. If the output shows no fault, call velmo_preview_status in a minute.",
+  ];
+}
+
 /** Returns a runner's state as text for the agent. */
 export function describe(snapshot: RunnerSnapshot, isShown = true): string {
   const { status, project, command, url, error } = snapshot;
@@ -182,6 +197,7 @@ export function describe(snapshot: RunnerSnapshot, isShown = true): string {
     ...(project?.frameworkLabel ? [`project: ${project.frameworkLabel}${manager}`] : []),
     ...(command ? [`command: ${command}`] : []),
     ...(url ? [`url: ${url}`] : []),
+    ...describeStart(snapshot),
     ...describePage(snapshot),
     ...(error ? failureReport(error) : []),
     ...(error && isPageServed(snapshot) && isShown

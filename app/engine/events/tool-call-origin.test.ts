@@ -48,3 +48,30 @@ test("the same call of two tasks is attributed to each of them, unless both star
   for (const status of ["completed", "running"]) for (const task of ["ses_a", "ses_b"]) tell(task, status);
   expect(await startCall()()).toBeNull();
 });
+
+test("late events don't swap the same call of two tasks, and a call of the only working task takes its own event", async () => {
+  const events = new EventEmitter();
+  let working = ["ses_a"];
+  const onlyWorking = () => (working.length === 1 ? working[0] : null);
+  const turns = { on() {}, onlyWorking, working: () => working, taskOf: (id: string) => id };
+  const taskOf = createToolCallOrigins({ on: events.on.bind(events), turns } as never);
+  const tell = (sessionID: string, tool: string, status = "running") => {
+    const part = { type: "tool", tool: `velmo_${tool}`, state: { status, input: {} }, sessionID, callID: tool };
+    events.emit("event", { type: "message.part.updated", properties: { part } });
+  };
+  const startCall = (tool: string) => runToolCall(new AbortController().signal, () => taskOf(tool, {}), { tool, args: {} });
+  // The first event arrives after its call, the second before.
+  expect(await startCall("navigate")).toBe("ses_a");
+  for (const tool of ["navigate", "screenshot"]) tell("ses_a", tool);
+  expect(await startCall("screenshot")).toBe("ses_a");
+  working = ["ses_a", "ses_b"];
+  for (const tool of ["navigate", "screenshot"]) {
+    tell("ses_b", tool);
+    expect(await startCall(tool)).toBe("ses_b");
+  }
+  const calls = [startCall("read_page"), startCall("read_page")];
+  tell("ses_a", "read_page");
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  tell("ses_b", "read_page");
+  expect(await Promise.all(calls)).toEqual([null, null]);
+});

@@ -25,6 +25,12 @@ function backUpDamaged(file: string): string {
   return aside;
 }
 
+/**
+ * Size in bytes of the remaining data above which the database isn't compacted. The shell ends a server that isn't ready after two minutes,
+ * and a slow disk needs up to half a minute for this much.
+ */
+const MAX_COMPACTED_BYTES = 128 * 1024 * 1024;
+
 /** Returns free space to the disk. If that fails, as on a full disk, the database stays as it is. */
 function compact(database: Database.Database) {
   try {
@@ -50,7 +56,7 @@ export function openStore(dataDir: string) {
   }
   chmodSync(file, 0o600);
   database.exec("pragma journal_mode = wal; pragma synchronous = normal; pragma foreign_keys = on;");
-  if (hasMuchFreeSpace(file)) compact(database);
+  if (hasMuchFreeSpace(file, MAX_COMPACTED_BYTES)) compact(database);
   const prepared = new Map<string, Database.Statement>();
   function statement(sql: string) {
     const known = prepared.get(sql) ?? database.prepare(sql);

@@ -4,14 +4,12 @@ import { closeSync, openSync, readSync } from "node:fs";
 const MAX_FREE_BYTES = 16 * 1024 * 1024;
 /** The same as a share of the file: compacting writes the whole database again. */
 const MAX_FREE_SHARE = 0.2;
-/** Size in bytes of the remaining data above which a database isn't compacted: the start would take minutes on a slow disk. */
-const MAX_USED_BYTES = 1024 * 1024 * 1024;
-
 /**
  * Whether a SQLite database should be compacted: a large part of the file is free space, as after large deletions. SQLite keeps this space
- * until `VACUUM`. Reads only the file's header. Returns false if the file is missing or damaged.
+ * until `VACUUM`. Reads only the file's header. Returns false if the file is missing or damaged, or if its remaining data is larger than
+ * `maxUsedBytes`: compacting it would delay the start for too long on a slow disk.
  */
-export function hasMuchFreeSpace(file: string): boolean {
+export function hasMuchFreeSpace(file: string, maxUsedBytes: number): boolean {
   const header = Buffer.alloc(100);
   try {
     const handle = openSync(file, "r");
@@ -27,5 +25,5 @@ export function hasMuchFreeSpace(file: string): boolean {
   const pageSize = header.readUInt16BE(16) === 1 ? 65_536 : header.readUInt16BE(16);
   const [pages, freePages] = [header.readUInt32BE(28), header.readUInt32BE(36)];
   const isLarge = freePages * pageSize > MAX_FREE_BYTES && freePages > pages * MAX_FREE_SHARE;
-  return isLarge && (pages - freePages) * pageSize < MAX_USED_BYTES;
+  return isLarge && (pages - freePages) * pageSize < maxUsedBytes;
 }

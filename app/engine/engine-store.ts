@@ -33,12 +33,15 @@ export async function deleteFolderCopies(dataFolder: string) {
   );
 }
 
+/** Size in bytes of the remaining tasks above which their database isn't compacted: the start would take minutes on a slow disk. */
+const MAX_COMPACTED_BYTES = 1024 * 1024 * 1024;
+
 /**
  * Returns the free space of the engine's database to the disk, after large deletions. Must be called before the engine starts. If that
  * fails, as on a full disk, the database stays as it is.
  */
 export async function compactStore(store: string, program: string, env: NodeJS.ProcessEnv, signal: AbortSignal) {
-  if (!hasMuchFreeSpace(join(store, "opencode", "opencode.db"))) return;
+  if (!hasMuchFreeSpace(join(store, "opencode", "opencode.db"), MAX_COMPACTED_BYTES)) return;
   await promisify(execFile)(program, ["db", "vacuum"], { env, signal, windowsHide: true }).catch((error) =>
     console.warn("[velmo] could not compact the tasks:", error.message),
   );

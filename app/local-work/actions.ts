@@ -102,8 +102,7 @@ function siteActions({ store, folders, sites }: Collaborators): Of<"site"> {
     },
     "site:remember"(asking, { dir, site }) {
       const folder = folderOf(asking, dir);
-      const confirmed = { site: readSite(site), siteUncertain: undefined };
-      if (folder) store.updateProject(folder, { ...confirmed, siteBuild: sites.buildOf(folder) });
+      if (folder) store.setSite(folder, readSite(site), sites.buildOf(folder));
       return { ok: folder !== null };
     },
     "site:changed"(asking, { dir }) {

@@ -167,8 +167,8 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
       const sessions = (isGone && (await engine.call<Session[]>("GET", ALL_TASKS, { window }))) || [];
       const known = [...sessions.flatMap(({ directory }) => directory ?? []), ...store.knownFolders()];
       const moved = isGone ? findMovedFolders(from, picked.dir, known) : [];
-      // Tasks are last. If the application quits before all are moved, the next task asks again, and the rest is moved then.
-      store.moveFolders(moved);
+      // Tasks are last. If the application quits before all are moved, each remaining folder asks again.
+      store.moveFolders(moved, picked.dir);
       for (const folder of moved) await drafts.move(folder.from, folder.to);
       await moveSession(window, { id, directory: from }, picked.dir);
       const others = sessions.filter((session) => session.id !== id);

@@ -17,16 +17,18 @@ function topmostMovedFolder(from: string, to: string): MovedFolder {
 
 /**
  * The person has said that the folder `from` is now at `to`. Returns this move, and those of the `known` folders that were moved with the
- * same parent. Omits folders that are still at their old path, and symbolic links: they may lead to a folder that the person didn't choose.
+ * same parent. Omits folders that are still at their old path, and new paths that may be another project: known folders and symbolic links.
  */
-export function findMovedFolders(from: string, to: string, known: Iterable<string>): MovedFolder[] {
+export function findMovedFolders(from: string, to: string, known: readonly string[]): MovedFolder[] {
+  const knownKeys = new Set(known.map(folderKey));
   const parent = topmostMovedFolder(from, to);
   const moved = new Map([[folderKey(from), { from, to }]]);
   for (const folder of known) {
     const isInside = foldersOverlap(folder, parent.from) && folderKey(folder).length >= folderKey(parent.from).length;
     if (!isInside || moved.has(folderKey(folder)) || existsSync(folder)) continue;
     const target = join(parent.to, relative(parent.from, folder));
-    if (isFolder(target) && sameFolder(realFolder(target), target)) moved.set(folderKey(folder), { from: folder, to: target });
+    const isOther = knownKeys.has(folderKey(target)) || !sameFolder(realFolder(target), target);
+    if (isFolder(target) && !isOther) moved.set(folderKey(folder), { from: folder, to: target });
   }
   return [...moved.values()];
 }

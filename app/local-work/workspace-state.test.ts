@@ -52,7 +52,7 @@ test("an app keeps its address, its published site and its data when its folder 
   // A copy on another disk is another folder.
   const copy = join(folder, "copy");
   mkdirSync(copy);
-  store.movePublication(bakery, copy);
+  store.movePublication(bakery, copy, true);
   expect([store.publication(copy).site, store.publication(bakery).site]).toEqual([site, null]);
   // The next project at the old path gets its own storage.
   mkdirSync(shop);
@@ -66,12 +66,16 @@ test("an app keeps its address, its published site and its data when its folder 
   expect(new Set([storage, next.storage, store.app(shop).storage]).size).toBe(3);
   expect(store.app(bakery)).toEqual(next);
   expect(store.app(bread)).toMatchObject({ storage, home: { port: 12_345 } });
-  // Another folder at this path must not publish over this folder's site.
+  // Another folder at this path may be a restored backup. It must ask before it publishes over this folder's site.
   store.updateProject(bread, { site });
   const cake = join(folder, "cake");
   renameSync(bread, cake);
   mkdirSync(bread);
-  expect([store.publication(bread).site, store.publication(cake).site]).toEqual([undefined, site]);
+  expect(store.publication(bread)).toMatchObject({ site, siteUncertain: true });
+  expect(store.publication(cake)).toMatchObject({ site, siteUncertain: undefined });
+  // Once this folder has published there, the other one must ask.
+  store.setSite(bread, site, undefined);
+  expect([store.publication(bread).siteUncertain, store.publication(cake).siteUncertain]).toEqual([undefined, true]);
   // Older versions named the storage after the folder.
   store.updateProject("/work/old", { lastRun: { status: "running", at: 1 } });
   expect(store.app("/work/old").storage).toBe(folderKey("/work/old"));
@@ -94,34 +98,76 @@ test("a folder restored from a backup keeps its app's data; its site may belong 
   cpSync(shop, moved, { recursive: true });
   rmSync(shop, { recursive: true });
   expect(later.app(moved)).toMatchObject({ storage: expect.not.stringContaining(storage), home: undefined });
-  later.moveFolders([{ from: shop, to: moved }]);
+  later.moveFolders([{ from: shop, to: moved }], moved);
   expect(new WorkspaceStore(file).app(moved)).toMatchObject({ storage, home: { port: 12_345 } });
   // The next project at the old path has its own data.
   mkdirSync(shop);
   expect(later.app(shop)).toMatchObject({ storage: expect.not.stringContaining(storage), home: undefined });
 });
 
+test("a project that was moved far away gets its app's data back from the new project at its old path", () => {
+  const store = new WorkspaceStore(file);
+  const [diary, archived] = [join(folder, "work", "diary"), join(folder, "archive", "diary")];
+  for (const dir of [diary, join(folder, "archive")]) mkdirSync(dir, { recursive: true });
+  const { storage } = store.app(diary);
+  store.updateProject(diary, { port: 12_345 });
+  renameSync(diary, archived);
+  mkdirSync(diary);
+  // Until the old folder is opened, the new one may be its backup.
+  expect(store.app(diary).storage).toBe(storage);
+  expect(store.app(archived)).toMatchObject({ storage, home: { port: 12_345 } });
+  const next = store.app(diary);
+  expect(next).toMatchObject({ storage: expect.not.stringContaining(storage), home: undefined });
+  const later = new WorkspaceStore(file);
+  expect([later.app(diary).storage, later.app(archived).storage]).toEqual([next.storage, storage]);
+});
+
+test("a site that moves to a folder that the person didn't pick must be confirmed", () => {
+  const store = new WorkspaceStore(file);
+  const moved = ["website", "shop"].map((name, brimloId) => {
+    const [from, to] = [join(folder, "anna", name), join(folder, "berta", name)];
+    mkdirSync(to, { recursive: true });
+    store.setSite(from, { workspaceId: "w1", brimloId, url: null }, undefined);
+    return { from, to };
+  });
+  store.moveFolders(moved, moved[0]!.to);
+  expect(moved.map(({ to }) => store.publication(to))).toMatchObject([
+    { site: { brimloId: 0 }, siteUncertain: undefined },
+    { site: { brimloId: 1 }, siteUncertain: true },
+  ]);
+});
+
 test("the data of an app is deleted three months after its folder, but not if the folder was renamed or its drive is missing", async () => {
   const store = new WorkspaceStore(file);
   const at = (name: string) => join(folder, "drive", name, "app");
-  const names = ["deleted", "renamed", "back", "unplugged"];
+  const names = ["deleted", "renamed", "back", "used", "unplugged"];
   for (const name of names) mkdirSync(at(name), { recursive: true });
   const storages = Object.fromEntries(names.map((name) => [name, store.app(at(name)).storage]));
   const deleted: string[] = [];
   const cleanUp = (day: number) =>
     new WorkspaceStore(file).removeDeletedApps(async (storage) => deleted.push(storage), 1_000 + day * 24 * 60 * 60_000);
-  for (const name of ["deleted", "back"]) rmSync(at(name), { recursive: true });
+  for (const name of ["back", "used"]) rmSync(at(name), { recursive: true });
+  const trash = join(folder, "trash");
+  renameSync(at("deleted"), trash);
   renameSync(at("renamed"), `${at("renamed")}-2`);
   rmSync(join(at("unplugged"), ".."), { recursive: true });
   await cleanUp(0);
   mkdirSync(at("back"));
   await cleanUp(60);
   rmSync(at("back"), { recursive: true });
+  // On a drive that is always connected after the clean-up.
+  mkdirSync(at("used"));
+  new WorkspaceStore(file).app(at("used"));
+  rmSync(at("used"), { recursive: true });
   await cleanUp(80);
   expect(deleted).toEqual([]);
   for (const day of [100, 101]) await cleanUp(day);
   expect(deleted).toEqual([storages.deleted]);
-  expect(new WorkspaceStore(file).app(`${at("renamed")}-2`).storage).toBe(storages.renamed);
+  const later = new WorkspaceStore(file);
+  expect(later.app(`${at("renamed")}-2`).storage).toBe(storages.renamed);
+  // The same folder may be restored from the trash later.
+  renameSync(trash, at("deleted"));
+  expect(later.app(at("deleted")).storage).toEqual(expect.any(String));
 });
 
 test.each([

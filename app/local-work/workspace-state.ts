@@ -36,6 +36,8 @@ export type ProjectMemory = {
   storage?: string | undefined;
   /** Identity of the folder, independent of its path: see `folderIdentity`. */
   place?: string | undefined;
+  /** Identity of the folder that was at this path before. If it turns up elsewhere, it gets the app back. */
+  formerPlace?: string | undefined;
   /** Time in ms at which the folder was first missing. */
   goneSince?: number | undefined;
   /** Result of the last completed build, with the names of the files that it created. */
@@ -48,7 +50,7 @@ export type ProjectMemory = {
   filtersAllowed?: string;
   lastGitOp?: GitOutcome;
   site?: PublishedSite | null;
-  /** Another folder is at this path since `site` was published. It may be a restored backup, or another project. */
+  /** The site may belong to another folder, so the person must confirm it before this folder replaces it. */
   siteUncertain?: true | undefined;
   /** The published build. */
   siteBuild?: SiteBuild | undefined;
@@ -223,13 +225,25 @@ export class WorkspaceStore {
     return this.project(dir);
   }
 
-  /** Called when the person has said where project folders are now. Approvals, apps and published sites move with them. */
-  moveFolders(moved: readonly MovedFolder[]) {
+  /** Stores where a folder was published. Other folders with the same site must ask before they replace it. */
+  setSite(dir: string, site: PublishedSite | null, siteBuild: SiteBuild | undefined) {
+    for (const other of Object.values(this.data.projects)) {
+      const isSame = site && other.site?.workspaceId === site.workspaceId && other.site.brimloId === site.brimloId;
+      if (isSame) other.siteUncertain = true;
+    }
+    this.updateProject(dir, { site, siteBuild, siteUncertain: undefined });
+  }
+
+  /**
+   * Called when the person has said that a project folder is now at `picked`. Approvals, apps and published sites move with it, and with the
+   * folders that were moved together with it.
+   */
+  moveFolders(moved: readonly MovedFolder[], picked: string) {
     this.#savesLater = true;
     try {
       for (const { from, to } of moved) {
         if (this.isApprovedFolder(from)) this.#approve(to);
-        this.movePublication(from, to);
+        this.movePublication(from, to, sameFolder(to, picked));
         this.#moveApp(from, to);
         for (const recent of this.data.recentFolders) if (sameFolder(recent.dir, from)) recent.dir = to;
       }
@@ -243,11 +257,11 @@ export class WorkspaceStore {
   }
 
   /** Moves the record of a published site to the project's new folder, unless that folder has its own. */
-  movePublication(from: string, to: string) {
-    const { site, siteBuild } = this.project(from);
+  movePublication(from: string, to: string, isPicked: boolean) {
+    const { site, siteBuild, siteUncertain } = this.project(from);
     if (!site || this.publication(to).site) return;
     this.data.projects[folderKey(from)] = { ...this.project(from), site: null, siteBuild: undefined };
-    this.updateProject(to, { site, siteBuild });
+    this.updateProject(to, { site, siteBuild, siteUncertain: isPicked ? siteUncertain : true });
   }
 
   /** Moves the address and the browser partition of an app to the project's new folder, unless an app has run there. */
@@ -266,11 +280,12 @@ export class WorkspaceStore {
   app(dir: string): { home: Home | undefined; pageAt: string | undefined; storage: string } {
     const own = this.project(dir);
     const place = folderIdentity(dir);
+    if (place && own.goneSince) this.updateProject(dir, { goneSince: undefined });
     const isReplaced = place && own.place && timeOf(place) !== timeOf(own.place);
     const isOther = isReplaced && this.#isOtherProject(dir, place, own.place!);
     // Store the app data by identity, so that the old folder gets it back under its new name.
     if (isOther) this.data.projects[own.place!] = this.#takeApp(folderKey(dir));
-    else if (isReplaced) this.updateProject(dir, { place, ...(own.site && { siteUncertain: true }) });
+    else if (isReplaced) this.updateProject(dir, { place, formerPlace: own.place, ...(own.site && { siteUncertain: true }) });
     const { port, host, pageAt, storage } = own.storage && !isOther ? own : this.#settle(dir, place);
     return { home: port ? { port, ...(host ? { host } : {}) } : undefined, pageAt, storage: storage! };
   }
@@ -280,10 +295,17 @@ export class WorkspaceStore {
    * Otherwise the folder was restored from a backup, or moved to this computer, and has a new creation time.
    */
   #isOtherProject(dir: string, place: string, before: string): boolean {
-    const key = folderKey(dir);
+    const known = this.#keyOfApp(place);
+    return (known !== undefined && known !== folderKey(dir)) || this.#isElsewhere(dir, before);
+  }
+
+  /** Returns the key of the record that contains the app of the folder with this identity. */
+  #keyOfApp(identity: string): string | undefined {
     const { projects } = this.data;
-    if (Object.keys(projects).some((other) => other !== key && projects[other]!.place?.endsWith(place))) return true;
-    return this.#isElsewhere(dir, before);
+    return Object.keys(projects).find((key) => {
+      const { storage, place, formerPlace } = projects[key]!;
+      return storage && (place?.endsWith(identity) || formerPlace?.endsWith(identity));
+    });
   }
 
   /** Returns whether a folder that was at this path exists under another name beside it, or at another known path. */
@@ -321,17 +343,22 @@ export class WorkspaceStore {
     }
   }
 
+  /**
+   * Removes the app from a record and returns it. If another folder is at the old path now, it may be a restored backup, so it may update the
+   * published site after a question.
+   */
   #takeApp(key: string): ProjectMemory {
-    const { port, host, pageAt, storage, place, site, siteUncertain, siteBuild, ...others } = this.data.projects[key]!;
-    if (existsSync(key)) this.data.projects[key] = others;
+    const { port, host, pageAt, storage, place, formerPlace, site, siteUncertain, siteBuild, ...others } =
+      this.data.projects[key]!;
+    if (existsSync(key)) this.data.projects[key] = { ...others, ...(site && { site, siteUncertain: true }) };
     else delete this.data.projects[key];
-    return { port, host, pageAt, storage, place, ...(site && { site, siteUncertain, siteBuild }) };
+    return { port, host, pageAt, storage, place, formerPlace, ...(site && { site, siteUncertain, siteBuild }) };
   }
 
   #settle(dir: string, place: string | undefined): ProjectMemory {
     const { projects } = this.data;
     const key = folderKey(dir);
-    const before = Object.keys(projects).find((other) => place && projects[other]!.place?.endsWith(place));
+    const before = place && this.#keyOfApp(place);
     if (before) this.updateProject(dir, { ...this.#takeApp(before), place });
     else {
       // Older versions named the partition after the folder.

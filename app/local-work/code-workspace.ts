@@ -162,7 +162,18 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     reload: (dir) => windows.sendToFolder(dir, "ws:reload", { dir }),
   });
   const { dialogs, drafts } = options;
-  const folders = createFolders({ store, windows, tasks, turns, engine, defaultFolder, changes, drafts, dialogs });
+  const folders = createFolders({
+    store,
+    windows,
+    tasks,
+    turns,
+    engine,
+    defaultFolder,
+    changes,
+    drafts,
+    dialogs,
+    resetRun: runners.reset,
+  });
   const { isAllowedDirectory } = folders;
 
   const chats = createChats({ store, engine, tasks, windows, isAllowedDirectory });

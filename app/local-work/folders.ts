@@ -42,6 +42,8 @@ type Collaborators = {
   defaultFolder: string;
   changes: { moveTask: (task: string, from: string, to: string) => Promise<unknown> };
   drafts: { move: (from: string, to: string) => Promise<unknown> };
+  /** Stops the folder's app, so that the next run uses the stored address and browser partition. */
+  resetRun: (dir: string) => Promise<unknown>;
 };
 
 const NOT_USABLE: FolderRefusal = { ok: false, message: "That is not a folder path Velmo Code can use." };
@@ -50,7 +52,8 @@ const CANCELLED: FolderRefusal = { ok: false, cancelled: true };
 const seenAmong = (names: string[]) => names.filter((name) => name !== ".DS_Store" && !name.startsWith(WRITE_CHECK));
 const paragraphs = (...texts: string[]) => texts.join("\n\n");
 
-export function createFolders({ store, windows, tasks, turns, engine, dialogs, defaultFolder, changes, drafts }: Collaborators) {
+export function createFolders(collaborators: Collaborators) {
+  const { store, windows, tasks, turns, engine, dialogs, defaultFolder, changes, drafts, resetRun } = collaborators;
   const isAllowedDirectory = (dir: unknown): dir is string =>
     isPlainAbsoluteFolder(dir) &&
     misreadPart(dir) === null &&
@@ -131,6 +134,21 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
     return { titles: [...found.values()], working: [...found.keys()].filter((id) => tasks.statusOf(id) !== "idle").length };
   }
 
+  /** The app has run in the moved folder before the person said where it is. Returns whether it continues with the data from before the move. */
+  async function choosesOldData(window: BaseWindow): Promise<boolean> {
+    const answer = await dialogs.ask(window, {
+      type: "question",
+      message: "Which data should the app continue with?",
+      detail:
+        "The app has run in the old folder and in the new one. What you entered in it is stored separately for each of them.",
+      buttons: ["Data from the old folder", "Data from the new folder"],
+      defaultId: 0,
+      cancelId: 1,
+      noLink: true,
+    });
+    return answer === 0;
+  }
+
   async function moveSession(window: BaseWindow | null, { id, directory }: Session, to: string) {
     if (id && directory) await changes.moveTask(id, directory, to);
     const body = { sessionID: id, destination: { directory: to } };
@@ -167,8 +185,10 @@ export function createFolders({ store, windows, tasks, turns, engine, dialogs, d
       const sessions = (isGone && (await engine.call<Session[]>("GET", ALL_TASKS, { window }))) || [];
       const known = [...sessions.flatMap(({ directory }) => directory ?? []), ...store.knownFolders()];
       const moved = isGone ? findMovedFolders(from, picked.dir, known) : [];
+      const replacesApp = isGone && store.haveOwnApps(from, picked.dir) && (await choosesOldData(window));
+      if (replacesApp) await resetRun(picked.dir);
       // Tasks are last. If the application quits before all are moved, each remaining folder asks again.
-      store.moveFolders(moved, picked.dir);
+      store.moveFolders(moved, picked.dir, replacesApp);
       for (const folder of moved) await drafts.move(folder.from, folder.to);
       await moveSession(window, { id, directory: from }, picked.dir);
       const others = sessions.filter((session) => session.id !== id);

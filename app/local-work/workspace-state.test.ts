@@ -98,7 +98,14 @@ test("a folder restored from a backup keeps its app's data; its site may belong 
   cpSync(shop, moved, { recursive: true });
   rmSync(shop, { recursive: true });
   expect(later.app(moved)).toMatchObject({ storage: expect.not.stringContaining(storage), home: undefined });
+  // An app that has run in the new folder keeps its data, unless the person wants those of the old folder.
+  expect(later.haveOwnApps(shop, moved)).toBe(false);
+  const { storage: newer } = later.app(moved);
+  later.updateProject(moved, { port: 23_456 });
+  expect(later.haveOwnApps(shop, moved)).toBe(true);
   later.moveFolders([{ from: shop, to: moved }], moved);
+  expect(later.app(moved)).toMatchObject({ storage: newer, home: { port: 23_456 } });
+  later.moveFolders([{ from: shop, to: moved }], moved, true);
   expect(new WorkspaceStore(file).app(moved)).toMatchObject({ storage, home: { port: 12_345 } });
   // The next project at the old path has its own data.
   mkdirSync(shop);

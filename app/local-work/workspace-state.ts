@@ -236,15 +236,15 @@ export class WorkspaceStore {
 
   /**
    * Called when the person has said that a project folder is now at `picked`. Approvals, apps and published sites move with it, and with the
-   * folders that were moved together with it.
+   * folders that were moved together with it. `replacesApp`: the app that has run in `picked` continues with the data of the old folder.
    */
-  moveFolders(moved: readonly MovedFolder[], picked: string) {
+  moveFolders(moved: readonly MovedFolder[], picked: string, replacesApp = false) {
     this.#savesLater = true;
     try {
       for (const { from, to } of moved) {
         if (this.isApprovedFolder(from)) this.#approve(to);
         this.movePublication(from, to, sameFolder(to, picked));
-        this.#moveApp(from, to);
+        this.#moveApp(from, to, replacesApp);
         for (const recent of this.data.recentFolders) if (sameFolder(recent.dir, from)) recent.dir = to;
       }
     } finally {
@@ -264,11 +264,21 @@ export class WorkspaceStore {
     this.updateProject(to, { site, siteBuild, siteUncertain: isPicked ? siteUncertain : true });
   }
 
-  /** Moves the address and the browser partition of an app to the project's new folder, unless an app has run there. */
-  #moveApp(from: string, to: string) {
+  /** Returns whether an app has run in both folders, each with its own data. */
+  haveOwnApps(from: string, to: string): boolean {
+    // A renamed folder takes over its app here.
+    this.app(to);
+    return [from, to].every((dir) => this.project(dir).port || this.project(dir).pageAt);
+  }
+
+  /**
+   * Moves the address and the browser partition of an app to the project's new folder. If an app has run there, only `replacesApp` replaces
+   * its data.
+   */
+  #moveApp(from: string, to: string, replacesApp: boolean) {
     const { port, host, pageAt, storage, ...others } = this.project(from);
     const there = storage && this.app(to);
-    if (!there || there.home || there.pageAt) return;
+    if (!there || there.storage === storage || ((there.home || there.pageAt) && !replacesApp)) return;
     this.data.projects[folderKey(from)] = others;
     this.updateProject(to, { port, host, pageAt, storage });
   }

@@ -3,8 +3,9 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
-import { goTo, until } from "../launch.ts";
+import { goTo, type Running, until } from "../launch.ts";
 import { newTaskIn, pickFolder } from "../new-task.ts";
+import { takeThemeScreenshots } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
@@ -13,6 +14,23 @@ const PAGE = `<input aria-label="Note"><script>
   note.value = localStorage.note ?? "";
   note.oninput = () => { localStorage.note = note.value; };
 </script>`;
+
+/** Waits for an app of the side panel that has a field with this label, and this value if one is given. Returns the field. */
+const fieldIn = (app: Running, label: string, value?: string) =>
+  until(async () => {
+    for (const shown of await app.pagesOf("velmo-app-")) {
+      const found = shown.getByRole("textbox", { name: label });
+      if ((await found.count()) && (value === undefined || (await found.inputValue()) === value)) return found;
+    }
+    throw new Error(`No app has the field "${label}"${value === undefined ? "" : ` with "${value}"`}.`);
+  });
+
+async function chooseMovedFolder(app: Running, dir: string) {
+  await app.page.getByRole("button", { name: "Choose where it is now…" }).click();
+  const dialog = await app.dialog("Choose a project folder");
+  await dialog.getByLabel("Path").fill(dir);
+  await dialog.getByRole("button", { name: "Use this folder" }).click();
+}
 
 test("one answer is enough for all tasks of a moved parent folder; apps keep what was typed, and sites their URL", async () => {
   const { app } = await launchForAda();
@@ -27,18 +45,9 @@ test("one answer is enough for all tasks of a moved parent folder; apps keep wha
     tasks.push({ id: await newTaskIn(page, dir), name });
   }
   const [shop, , bakery] = tasks;
-  /** The field with this label in the app that the side panel shows. */
-  const field = (label: string) =>
-    until(async () => {
-      for (const shown of await app.pagesOf("velmo-app-")) {
-        const found = shown.getByRole("textbox", { name: label });
-        if (await found.count()) return found;
-      }
-      throw new Error(`The app has no field "${label}".`);
-    });
   await goTo(page, `/local/${bakery!.id}`);
   await page.getByRole("button", { name: "Show the panel" }).click();
-  await (await field("Note")).fill("two rye loaves");
+  await (await fieldIn(app, "Note")).fill("two rye loaves");
   const siteOf = (folder: string) =>
     page.evaluate((dir) => velmoDesktop.local.workspace.action({ type: "site:get", dir }), join(folder, "bakery"));
   const site = { workspaceId: "w1", brimloId: 1, url: "https://bakery.example" };
@@ -50,10 +59,7 @@ test("one answer is enough for all tasks of a moved parent folder; apps keep wha
   // Distinguishes the new page from the old one, which may still be open.
   writeFileSync(join(after, "bakery", "index.html"), PAGE.replace("Note", "Order"));
   await goTo(page, `/local/${shop!.id}`);
-  await page.getByRole("button", { name: "Choose where it is now…" }).click();
-  const dialog = await app.dialog("Choose a project folder");
-  await dialog.getByLabel("Path").fill(join(after, "shop"));
-  await dialog.getByRole("button", { name: "Use this folder" }).click();
+  await chooseMovedFolder(app, join(after, "shop"));
   await page.getByText("Choose where it is now…").waitFor({ state: "detached" });
   await until(async () => {
     for (const { id, name } of tasks) {
@@ -62,6 +68,35 @@ test("one answer is enough for all tasks of a moved parent folder; apps keep wha
     }
   });
   await goTo(page, `/local/${bakery!.id}`);
-  await until(async () => expect(await (await field("Order")).inputValue()).toBe("two rye loaves"));
-  expect(await siteOf(after)).toEqual({ site });
+  await until(async () => expect(await (await fieldIn(app, "Order")).inputValue()).toBe("two rye loaves"));
+  // The person picked only the shop's folder.
+  expect(await siteOf(after)).toEqual({ site, uncertain: true });
+});
+
+test("an app that has already run in its new folder can continue with what was typed in the old one", async () => {
+  const { app } = await launchForAda();
+  const { page } = app;
+  const [before, after] = ["old", "new"].map((name) => join(mkdtempSync(join(app.home, `${name}-`)), "shop")) as [string, string];
+  mkdirSync(before);
+  writeFileSync(join(before, "index.html"), PAGE);
+  await pickFolder(app, before);
+  const [first, second] = [await newTaskIn(page, before), await newTaskIn(page, before)];
+  await goTo(page, `/local/${first}`);
+  await page.getByRole("button", { name: "Show the panel" }).click();
+  await (await fieldIn(app, "Note")).fill("two rye loaves");
+
+  cpSync(before, after, { recursive: true });
+  rmSync(before, { recursive: true });
+  writeFileSync(join(after, "index.html"), PAGE.replace("Note", "Order"));
+  await pickFolder(app, after);
+  await goTo(page, `/local/${await newTaskIn(page, after)}`);
+  await page.getByRole("button", { name: "Show the panel" }).click();
+  await fieldIn(app, "Order", "");
+  await goTo(page, `/local/${second}`);
+  await chooseMovedFolder(app, after);
+  const question = await app.dialog("Which data should the app continue with?");
+  await takeThemeScreenshots(question, "which-data");
+  await question.getByRole("button", { name: "Data from the old folder" }).click();
+  await page.getByRole("button", { name: "Show the panel" }).click();
+  await fieldIn(app, "Order", "two rye loaves");
 });

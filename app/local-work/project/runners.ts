@@ -102,6 +102,11 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
         if (runner?.state.status === "failed" && runner.state.error?.retryable && mayRun()) void runner.start({ mayRun });
       }
     },
+    /** Stops the folder's run. The next one reads the stored address again. */
+    async reset(dir: string) {
+      await runners.get(folderKey(dir))?.stop();
+      runners.delete(folderKey(dir));
+    },
     async stopAll() {
       for (const timer of reloads.values()) clearTimeout(timer);
       await Promise.allSettled([...runners.values()].map((runner) => runner.stop()));

@@ -122,9 +122,13 @@ test("a project that was moved far away gets its app's data back from the new pr
   mkdirSync(diary);
   // Until the old folder is opened, the new one may be its backup.
   expect(store.app(diary).storage).toBe(storage);
+  store.setSite(diary, { workspaceId: "w1", brimloId: 1, url: null }, undefined);
   expect(store.app(archived)).toMatchObject({ storage, home: { port: 12_345 } });
   const next = store.app(diary);
   expect(next).toMatchObject({ storage: expect.not.stringContaining(storage), home: undefined });
+  // Either folder may own the site, so neither replaces it without a question.
+  for (const dir of [diary, archived])
+    expect(store.publication(dir)).toMatchObject({ site: { brimloId: 1 }, siteUncertain: true });
   const later = new WorkspaceStore(file);
   expect([later.app(diary).storage, later.app(archived).storage]).toEqual([next.storage, storage]);
 });

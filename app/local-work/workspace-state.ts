@@ -369,8 +369,12 @@ export class WorkspaceStore {
     const { projects } = this.data;
     const key = folderKey(dir);
     const before = place && this.#keyOfApp(place);
-    if (before) this.updateProject(dir, { ...this.#takeApp(before), place });
-    else {
+    if (before) {
+      const app = this.#takeApp(before);
+      // The folder that was at the old path in the meantime may have published its own site.
+      const isUncertain = app.site && !app.place?.endsWith(place);
+      this.updateProject(dir, { ...app, place, ...(isUncertain && { siteUncertain: true }) });
+    } else {
       // Older versions named the partition after the folder.
       const isNamed = this.project(dir).lastRun && !Object.values(projects).some(({ storage }) => storage === key);
       this.updateProject(dir, { place, storage: isNamed ? key : randomUUID() });

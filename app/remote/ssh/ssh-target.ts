@@ -21,8 +21,8 @@ type Options = {
   findPort?: (username: string, host: string) => number | undefined;
 };
 type Named = { username?: string; port?: number; keyPath?: string; jump?: string };
-/** Login details that are listed in a paragraph, one per line. */
-type Details = { host?: string; username?: string; port?: number; hasHeading?: boolean; saysSsh?: boolean };
+/** Login details that are listed in a paragraph, one per line. `isDoubtful`: they may be those of another service, such as a database. */
+type Details = { host?: string; username?: string; port?: number; isDoubtful?: boolean; saysSsh?: boolean };
 
 const MAX_LINES = 40;
 /**
@@ -42,8 +42,11 @@ const DETAIL = /^[\s*-]*(?:(?:ssh|sftp)[\s-]+)?(host|server|user|login)(?:\s?nam
 const PORT_LINE = /^[\s*(-]*(?:(?:ssh|sftp)[\s-]+)?port[\s*:]+(\d{1,5})[\s).]*$/i;
 /** A line with another detail, such as "Password: example". */
 const FIELD = /:[\s*]*[^\s*]/;
-/** A line above a paragraph that belongs to it, such as "Database:" or "## SSH". */
-const HEADING = /^\s*#|:[\s*]*$/;
+const OTHER_SERVICE = /\b(?:database|db\b|mysql|mariadb|postgres|smtp|imap)/i;
+/** Default ports of databases and mail servers. */
+const OTHER_PORTS = [3306, 5432, 25, 465, 587, 993];
+/** A line above a paragraph that belongs to it, such as "Database:", "## SSH" or "MySQL login". */
+const HEADING = new RegExp(`^\\s*#|:[\\s*]*$|^\\W*${OTHER_SERVICE.source}\\w*(?:[\\s(]+\\w+)?\\W*$`, "i");
 const SFTP_URL = /\bsftp:\/\/([^\s/]+)[^\s"'`),]*/i;
 const TAKES_VALUE = new Set([..."plioFJbcmLRDESwBeIOQW"].map((letter) => `-${letter}`));
 /** Punctuation after a command, such as the end of a sentence. */
@@ -107,7 +110,8 @@ function readDetails(lines: readonly string[]): Details[] {
     if (port) details.port ??= Number(port);
     else if (/^(?:host|server)/i.test(label)) details.host ??= value;
     else if (label) details.username ??= value;
-    else if (!details.host && !details.username && !FIELD.test(line)) details.hasHeading = true;
+    else if (!details.host && !details.username && !FIELD.test(line)) details.isDoubtful = true;
+    details.isDoubtful ||= FIELD.test(line) && OTHER_SERVICE.test(line);
     details.saysSsh ||= /\b(?:ssh|sftp)\b/i.test(line);
     return details;
   });
@@ -211,21 +215,23 @@ export function parseSshTarget(text: unknown, options: Options = {}): SshTarget 
       if (target) return target;
     }
   }
-  const fromDetails = (isMeant: (one: Details) => boolean) => {
+  const fromDetails = (isMeant: (one: Details, target: SshTarget) => boolean) => {
     for (const one of new Set(details)) {
       const { host, username, port } = one;
-      const target = host && username && isMeant(one) ? fromAddress(`${username}@${host}`, { port }, options) : null;
-      if (target) return target;
+      const target = host && username ? fromAddress(`${username}@${host}`, { port }, options) : null;
+      if (target && isMeant(one, target)) return target;
     }
     return null;
   };
-  const listed = fromDetails(({ saysSsh }) => saysSsh === true) ?? fromDetails(({ hasHeading }) => !hasHeading);
+  const listed =
+    fromDetails(({ saysSsh }) => saysSsh === true) ??
+    fromDetails(({ isDoubtful }, { port }) => !isDoubtful && !OTHER_PORTS.includes(port));
   if (listed) return listed;
   for (const [number, line] of lines.entries()) {
     const start = hasSsh ? line.search(SPOKEN) : 0;
     const target = start < 0 ? null : fromAddress(line.slice(start), details[number]!, options);
     if (target) return target;
   }
-  // Details under another heading may be those of a database. They are used only if the text names no other server.
+  // Doubtful details are used only if the text names no other server.
   return fromDetails(() => true);
 }

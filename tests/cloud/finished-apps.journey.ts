@@ -186,11 +186,14 @@ test("no line of a document breaks between an amount and its currency, also whil
   const page = await newPage(ada.token);
   const { workspace, url, defaultBrimloId } = await begin("document");
   const document = await (await workspace.getBrimlo(defaultBrimloId!)).connectToBrimlo();
-  await document.setDocument!({ blocks: ["<p>Oak table 1.250 €</p>", "<pre>price = 5 €</pre>"] });
+  await document.setDocument!({ blocks: ["<p>Oak table 1.250 €</p>", "<pre>price = 5 €</pre>", "<p>Total €50</p>"] });
   await page.goto(url);
+  await goTo(page, "Total");
+  for (const _digit of "50") await page.keyboard.press("ArrowLeft");
+  await page.keyboard.type(" 1", { delay: 40 });
   await write(page, "Oak table", ", chairs 90 € each");
   const text = () => paper(page).evaluate((element) => [...element.children].map(({ textContent }) => textContent));
-  expect(await text()).toEqual(["Oak table 1.250\u00a0€, chairs 90\u00a0€ each", "price = 5 €"]);
+  expect(await text()).toEqual(["Oak table 1.250\u00a0€, chairs 90\u00a0€ each", "price = 5 €", "Total €\u00a0150"]);
   await until(async () => {
     const { blocks } = (await document.getDocument!()) as { blocks: { html: string }[] };
     expect(blocks[0]!.html).toBe("<p>Oak table 1.250&nbsp;€, chairs 90&nbsp;€ each</p>");

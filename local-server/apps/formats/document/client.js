@@ -61,7 +61,11 @@ function joinAmounts(root) {
   while (texts.nextNode()) {
     const node = texts.currentNode;
     if (node.parentElement.closest("pre, code")) continue;
-    for (const { index } of node.data.matchAll(AMOUNT_SPACE)) node.replaceData(index, 1, "\u00a0");
+    for (const { index } of node.data.matchAll(AMOUNT_SPACE)) {
+      // `replaceData` would move a caret behind the space to the front.
+      node.insertData(index, "\u00a0");
+      node.deleteData(index + 1, 1);
+    }
   }
 }
 /** Parses HTML and removes scripts and everything else that isn't allowed (XSS). */

@@ -135,20 +135,27 @@ export const velmoDesktop = {
         of<R.Result<{ path: string }>>(),
       ),
       /**
-       * Copies a file into the folder. `name` may contain folders. `isAttached`: the file belongs to a message to a running task. With
-       * `hasPath: false`, the file isn't on disk, such as a pasted image: call it again with the content.
+       * Copies a file into the folder. `name` may contain folders. `isAttached`: the file belongs to a message to a running task. `batch`:
+       * id of the files that are copied together, for `endAdding`. With `hasPath: false`, the file isn't on disk, such as a pasted image:
+       * call it again with the content.
        */
       add: {
         ...request(
           "local:file-add",
-          (dir: string, name: string, file: File, isAttached: boolean, base64?: string) => {
-            return { dir, name, file, isAttached, base64 };
+          (dir: string, name: string, file: File, isAttached: boolean, batch: string, base64?: string) => {
+            return { dir, name, file, isAttached, batch, base64 };
           },
           of<R.Result<{ path: string }, { hasPath: false }>>(),
         ),
         // The preload script replaces `file` with the file's path, so that the page can't name a path itself.
         hasFile: true as const,
       },
+      /** Ends a batch of `add`. `isCancelled`: stops the running copy and deletes the copied files. */
+      endAdding: request(
+        "local:file-add-end",
+        (dir: string, batch: string, isCancelled: boolean) => ({ dir, batch, isCancelled }),
+        of<R.Result>(),
+      ),
       remove: request("local:file-delete", (dir: string, path: string) => ({ dir, path }), of<R.Result>()),
       open: request("local:file-open", (dir: string, path: string) => ({ dir, path }), of<R.Result>()),
       reveal: request("local:file-reveal", (dir: string, path: string) => ({ dir, path }), of<R.Result>()),

@@ -5,8 +5,8 @@ import type { DraftEdit } from "../bridge/records.ts";
 import { SYSTEM32 } from "../common/commands.ts";
 import { isRecord } from "../common/is-record.ts";
 import {
-  addFile,
   deletePath,
+  FileBatch,
   locatePath,
   readPreviewFile,
   readTextFile,
@@ -89,12 +89,26 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
   handleFromStudio("local:file-rename", (_message, { dir, path, name }) =>
     inFolder(dir, (folder) => byPerson(folder, [path, `${path}/../${name}`], () => renamePath(folder, path, name))),
   );
-  handleFromStudio("local:file-add", (_message, { dir, name, file, isAttached, base64 }) =>
+  /** Batches of files that are being copied, by folder and the page's id. */
+  const batches = new Map<string, FileBatch>();
+  const batchKey = (folder: string, id: unknown) => `${folder}\n${id}`;
+  handleFromStudio("local:file-add", (_message, { dir, name, file, isAttached, batch: id, base64 }) =>
     inFolder(dir, (folder) => {
       const content = typeof base64 === "string" ? { bytes: Buffer.from(base64, "base64") } : null;
       const source = typeof file === "string" && file ? { path: file } : content;
       if (!source) return { ok: false, error: "This file could not be read.", hasPath: false } as const;
-      return byPerson(folder, [name], () => addFile(folder, name, source, { isAttached: isAttached === true }));
+      const key = batchKey(folder, id);
+      const batch = batches.get(key) ?? new FileBatch(folder, (paths, work) => byPerson(folder, paths, work));
+      batches.set(key, batch);
+      return batch.add(name, source, isAttached === true);
+    }),
+  );
+  handleFromStudio("local:file-add-end", (_message, { dir, batch: id, isCancelled }) =>
+    inFolder(dir, async (folder) => {
+      const key = batchKey(folder, id);
+      if (isCancelled === true) await batches.get(key)?.cancel();
+      batches.delete(key);
+      return { ok: true };
     }),
   );
   handleFromStudio("local:file-delete", (_message, { dir, path }) =>

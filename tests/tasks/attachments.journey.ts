@@ -1,10 +1,11 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, statSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
 import { type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
+import { newNamedTask } from "../new-task.ts";
 import { takeSizeScreenshots } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -29,6 +30,7 @@ beforeAll(async () => {
     return canvas.toDataURL("image/jpeg").split(",")[1]!;
   });
   photo = Buffer.from(base64, "base64");
+  await app.page.evaluate(() => localStorage.setItem("velmo:task-place-kind", "local"));
 });
 beforeEach(() => model.reset());
 
@@ -49,7 +51,6 @@ test("a new task gets attached photos and files unchanged, and the model sees sm
   const count = 12;
   for (let at = 1; at <= count; at++) put(`Summer/day ${at % 3}/IMG_${at}.jpg`, photoWith(`photo ${at}`));
   put("Summer/node_modules/x/index.js", "");
-  await page.evaluate(() => localStorage.setItem("velmo:task-place-kind", "local"));
   await page.goto("http://velmo-app.localhost/");
   await page.getByRole("combobox", { name: "Message" }).fill("Sort my photos by date");
   await choose("Add folders", join(app.home, "Summer"));
@@ -70,7 +71,7 @@ test("a new task gets attached photos and files unchanged, and the model sees sm
     expect(statSync(copy).mtime).toEqual(TAKEN);
   }
   const sent = JSON.stringify(model.work()[0]!.body.messages);
-  expect(sent.match(/data:image\/jpeg;base64,/g)).toHaveLength(10);
+  expect(sent.match(/data:image\/\w+;base64,/g)).toHaveLength(10);
   expect(["Dear Ada", "Who is this_.pdf", `folder with ${count} files`].map((text) => sent.includes(text))).toEqual([
     true,
     true,
@@ -79,9 +80,96 @@ test("a new task gets attached photos and files unchanged, and the model sees sm
 
   // A page copies only files that the person gave to it.
   const secret = put("secret.txt", "private");
-  const named = page.evaluate(([dir, path]) => velmoDesktop.local.files.add(dir, "a.txt", path as unknown as File, false), [
-    folder,
-    secret,
-  ] as const);
-  await expect(named).rejects.toThrow("expects a file");
+  const named = page.evaluate(
+    ([dir, path]) => velmoDesktop.local.files.add(dir, "a.txt", path as unknown as File, false, "batch"),
+    [folder, secret] as const,
+  );
+  expect(await named).toMatchObject({ ok: false, hasPath: false });
+});
+
+test("a waiting message that is taken back after a reload has its own files again, and they can be sent", async () => {
+  const { page } = app;
+  const box = page.getByRole("textbox", { name: "Message" });
+  const tasks = [];
+  for (const name of ["Roses", "Tulips"]) {
+    const task = await newNamedTask(page, name);
+    tasks.push({ name, ...task });
+    await page.locator("nav a[href^='/local/']", { hasText: name }).click();
+    await page.getByRole("heading", { name }).waitFor();
+    model.sayAbout(`Plant ${name}`, { text: `Planting ${name}`, until: new Promise(() => {}) });
+    await until(async () => expect(await box.isEnabled()).toBe(true));
+    await box.fill(`Plant ${name}`);
+    await box.press("Enter");
+    await page.getByText(`Planting ${name}`, { exact: true }).waitFor({ timeout: 40_000 });
+    put(`${name}/Beds/plan.txt`, `Beds of ${name}`);
+    await choose("Add folders", join(app.home, name, "Beds"));
+    await choose("Add files", [
+      put(`${name}/image.png`, photoWith(name)),
+      put(`${name}/offer.pdf`, `%PDF ${name}`),
+      put(`${name}/note.txt`, `Note about ${name}`),
+    ]);
+    await until(async () => expect(await page.getByRole("button", { name: "Send", exact: true }).isEnabled()).toBe(true));
+    await box.fill("Like this");
+    await box.press("Enter");
+    await page.getByText("Read after the current step").waitFor();
+  }
+  const [{ name, id, folder }] = tasks as [(typeof tasks)[0]];
+  await page.goto(`http://velmo-app.localhost/local/${id}`);
+  await page.getByRole("button", { name: "Take back" }).click();
+  await until(async () => expect(await box.inputValue()).toBe("Like this"));
+  const tiles = page.getByRole("list", { name: "Attached files" }).getByRole("button");
+  await until(async () =>
+    expect(await tiles.evaluateAll((buttons) => buttons.map((button) => button.getAttribute("aria-label")))).toEqual(
+      ["Beds", "image.png", "offer.pdf", "note.txt"].map((file) => `Remove ${file}`),
+    ),
+  );
+  await takeSizeScreenshots(page, "taken-back");
+  await page.getByRole("button", { name: "Remove note.txt" }).click();
+  await page.getByRole("button", { name: "Stop", exact: true }).click();
+  await page.getByLabel("Task status: Stopped").waitFor();
+  model.reset();
+  model.say({ text: "Seen." });
+  await box.press("Enter");
+  await page.getByText("Seen.", { exact: true }).waitFor({ timeout: 40_000 });
+  const sent = JSON.stringify(model.work().at(-1)!.body.messages);
+  const wanted = [
+    ".velmo/attached/Beds",
+    ".velmo/attached/image.png",
+    ".velmo/attached/offer.pdf",
+    `Beds of ${name}`,
+    "note.txt",
+  ];
+  expect(wanted.map((text) => sent.includes(text))).toEqual([true, true, true, true, false]);
+  expect(sent.match(/data:image\/\w+;base64,/g)).toHaveLength(1);
+  expect(readFileSync(join(folder, ".velmo/attached/image.png")).equals(photoWith(name))).toBe(true);
+  expect(readdirSync(join(folder, ".velmo/attached")).toSorted()).toEqual([
+    ".gitignore",
+    "Beds",
+    "image.png",
+    "note.txt",
+    "offer.pdf",
+  ]);
+});
+
+test("cancelling a new task stops the copy of a large file, and deletes the files copied before", async () => {
+  const { page } = app;
+  await page.goto("http://velmo-app.localhost/");
+  const box = page.getByRole("combobox", { name: "Message" });
+  await box.fill("Cut my film");
+  const film = put("film.mp4", "film");
+  truncateSync(film, 8_000_000_000);
+  // `setInputFiles` refuses large files.
+  const devTools = await page.context().newCDPSession(page);
+  const expression = `[...document.querySelectorAll('input[type=file][aria-label="Add files"]')].at(-1)`;
+  const { result } = await devTools.send("Runtime.evaluate", { expression });
+  await devTools.send("DOM.setFileInputFiles", { objectId: result.objectId, files: [put("plan.txt", "Plan"), film] });
+  const send = page.getByRole("button", { name: "Send message" });
+  await until(async () => expect(await send.isEnabled()).toBe(true));
+  await send.click();
+  await page.getByText("Copying file 2 of 2").waitFor();
+  const folder = (await page.evaluate(() => velmoDesktop.local.folders())).current!;
+  await until(async () => expect(readdirSync(folder)).toHaveLength(2));
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await until(async () => expect(await send.isEnabled()).toBe(true));
+  expect([readdirSync(folder), await box.inputValue()]).toEqual([[], "Cut my film"]);
 });

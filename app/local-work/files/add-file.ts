@@ -8,7 +8,7 @@ import { replaceFile, writeFileAtomic } from "../../common/atomic-write.ts";
 import { decodeText } from "../../common/decode-text.ts";
 import { containsPrivateKey } from "../../common/private-keys.ts";
 import { badFileName } from "./file-operations.ts";
-import { failure, makeFoldersFor, refuse, resolveItem } from "./resolve-path.ts";
+import { type ExactPath, failure, makeFoldersFor, refuse, resolveItem } from "./resolve-path.ts";
 
 /** Folder for files that come with a message to a running task. Websites and commits leave it out. */
 const ATTACHED = [".velmo", "attached"];
@@ -19,10 +19,10 @@ const KEY_FILE_BYTES = 1024 * 1024;
 /** Maximum length of a file name in bytes. Leaves space for a number and for the suffix of the temporary file. */
 const MAX_NAME_BYTES = 230;
 
-type Source = { path: string } | { bytes: Buffer };
+export type Source = { path: string } | { bytes: Buffer };
 
-const contentOf = (source: Source): Readable =>
-  "path" in source ? createReadStream(source.path, { highWaterMark: KEY_FILE_BYTES }) : Readable.from([source.bytes]);
+const contentOf = (source: Source, signal?: AbortSignal): Readable =>
+  "path" in source ? createReadStream(source.path, { highWaterMark: KEY_FILE_BYTES, signal }) : Readable.from([source.bytes]);
 
 async function digestOf(source: Source): Promise<string> {
   const hash = createHash("sha256");
@@ -66,15 +66,26 @@ async function makeAttachedFolder(dir: string): Promise<void> {
   writeFileAtomic(at.abs, "*\n", { mode: MODE });
 }
 
+type Options = {
+  /** The file belongs to a message to a running task. */
+  isAttached?: boolean;
+  /** Stops the copy. */
+  signal?: AbortSignal;
+  /** Runs `write`, which creates the file at `path`. Not called if an identical file is there. */
+  create?: (path: ExactPath, write: () => Promise<void>) => Promise<void>;
+  /** Receives the folders that were created for the file. */
+  onFolders?: (folders: readonly ExactPath[]) => void;
+};
+
 /**
  * Copies a file of the person into a folder, with its modification time, and returns its path there. `name` may contain folders. Adds a
- * number to the name if another file has it. `isAttached`: the file belongs to a message to a running task.
+ * number to the name if another file has it.
  */
 export async function addFile(
   dir: string,
   name: unknown,
   source: Source,
-  { isAttached = false } = {},
+  { isAttached = false, signal, create = (_path, write) => write(), onFolders }: Options = {},
 ): Promise<Result<{ path: string }>> {
   if (typeof name !== "string" || !name) return refuse("Give it a name.");
   const inside = name.split("/").map(allowedName);
@@ -85,7 +96,9 @@ export async function addFile(
     if (from && !from.isFile()) return refuse("That is not a file.");
     if (await holdsPrivateKey(source)) return refuse(`${name} holds a private key, so it was not attached.`);
     if (isAttached) await makeAttachedFolder(dir);
-    await makeFoldersFor(dir, [...folders, stem]);
+    signal?.throwIfAborted();
+    const made = await makeFoldersFor(dir, [...folders, stem]);
+    onFolders?.(made);
     for (let count = 1; ; count++) {
       const path = [...folders, count === 1 ? `${stem}${ext}` : `${stem} ${count}${ext}`];
       const at = await resolveItem(dir, path);
@@ -94,7 +107,9 @@ export async function addFile(
         const keepTime = async (copy: string) => {
           if (from) await utimes(copy, from.atime, from.mtime);
         };
-        await replaceFile(at.abs, contentOf(source), { mode: MODE, overwrite: false, beforeMove: keepTime });
+        await create(path, () =>
+          replaceFile(at.abs, contentOf(source, signal), { mode: MODE, overwrite: false, beforeMove: keepTime }),
+        );
       } else if (!(await isSameFile(at.abs, source))) continue;
       return { ok: true, path: path.join("/") };
     }

@@ -8,16 +8,18 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { addFile } from "./add-file.ts";
 import { badFileName } from "./file-operations.ts";
 import {
-  addFile,
   deletePath,
+  FileBatch,
   locatePath,
   readPreviewFile,
   readTextFile,
@@ -92,6 +94,30 @@ test("a file that is copied from the disk is identical and has the same date, an
     ),
   );
   expect(readdirSync(dir).toSorted()).toEqual([".git", "Trip", "a.txt", "src"]);
+});
+
+test("a cancelled batch deletes what it created, also a copy that is still running, and leaves other files", async () => {
+  const film = join(outside, "film.mp4");
+  writeFileSync(film, "film");
+  truncateSync(film, 2_000_000_000);
+  mkdirSync(join(dir, "Trip"));
+  const changed: string[][] = [];
+  const batch = new FileBatch(dir, (paths, work) => {
+    changed.push(paths);
+    return work();
+  });
+  const add = (name: string, content: string) => batch.add(name, { bytes: Buffer.from(content) }, false);
+  expect(await add("a.txt", "one")).toEqual({ ok: true, path: "a.txt" });
+  expect(await add("a.txt", "mine")).toEqual({ ok: true, path: "a 2.txt" });
+  expect(await add("Trip/day 1/who?.txt", "mine")).toEqual({ ok: true, path: "Trip/day 1/who_.txt" });
+  expect(changed).toEqual([["a 2.txt"], ["Trip/day 1/who_.txt"]]);
+  const running = batch.add("film/film.mp4", { path: film }, false);
+  await vi.waitFor(() => expect(readdirSync(join(dir, "film"))).toHaveLength(1), { interval: 1 });
+  await Promise.all([batch.cancel(), batch.cancel()]);
+  expect([await running, await add("late.txt", "mine")]).toMatchObject([{ ok: false }, { ok: false }]);
+  expect(readdirSync(dir, { recursive: true }).toSorted()).toEqual(
+    [".git", ".git/config", "Trip", "a.txt", "src", "src/b.txt"].toSorted(),
+  );
 });
 
 test("a file for a running task is copied into a folder that Git ignores, and never outside the project", async () => {

@@ -92,11 +92,17 @@ export async function resolvePath(dir: string, rel: unknown): Promise<ResolvedPa
   return contains(root, abs) ? { ok: true, root, abs, exists: true } : refuse("That file is outside the project folder.");
 }
 
-/** Creates missing folders above a path. Never creates one outside the project folder or in `.git`. */
-export async function makeFoldersFor(dir: string, path: ExactPath): Promise<void> {
+/** Creates missing folders above a path, and returns them. Never creates one outside the project folder or in `.git`. */
+export async function makeFoldersFor(dir: string, path: ExactPath): Promise<ExactPath[]> {
+  const made: ExactPath[] = [];
   for (let depth = 1; depth < path.length; depth++) {
     const folder = await resolvePath(dir, path.slice(0, depth));
-    if (!folder.ok || leadsIntoGit(folder)) return;
-    if (!folder.exists) await mkdir(folder.abs).catch(() => {});
+    if (!folder.ok || leadsIntoGit(folder)) break;
+    if (folder.exists) continue;
+    await mkdir(folder.abs).then(
+      () => made.push(path.slice(0, depth)),
+      () => {},
+    );
   }
+  return made;
 }

@@ -9,8 +9,8 @@ import { errorMessageOr } from "../foundation/errors.ts";
 
 /** A file that is copied into the task's folder. `part` shows it to the model; null if no message can contain it. */
 export type LocalFile = { source: File; path: string; part: LocalMessagePart | null };
-/** How a file is sent: as a reference to an upload, or as a copy in the task's folder. */
-export type PreparedAttachment = { reference: AttachmentReference } | LocalFile;
+/** How a file is sent: as a reference to an upload, as a copy in the task's folder, or with the parts of an earlier message. */
+export type PreparedAttachment = { reference: AttachmentReference } | LocalFile | { parts: readonly LocalMessagePart[] };
 
 export type Attachment = {
   id: string;

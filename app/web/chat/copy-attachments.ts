@@ -5,85 +5,68 @@ import type { LocalMessagePart } from "../engine/engine-records.ts";
 import { toBase64 } from "../foundation/base64.ts";
 import type { LocalFile, PreparedAttachment } from "./attachment-tray.ts";
 import { isPictureMime } from "./attachment-types.ts";
-import { copiedFilePart, filesFromParts } from "./local-message-parts.ts";
+import { copiedFilePart, shownFilePart } from "./local-message-parts.ts";
 import { partsOf } from "./task-attachments.ts";
 
 export type Copying = { signal: AbortSignal; onProgress: (text: string | null) => void };
-/** `at`: path in the task's folder. */
-type Copied = LocalFile & { at: string };
-
-/** Number of messages whose files are remembered. */
-const MAX_MESSAGES = 20;
-/** The original files of the latest messages, by the text of the part that says where they are. */
-const originals = new Map<string, File[]>();
-
 /**
  * Returns the message parts for the files. `isAttached`: the task is already running, so the files don't belong to its project. Rejects with
- * a message for the person, or with the signal's reason.
+ * a message for the person, or with the signal's reason. Then the copies are deleted.
  */
 export async function copyAttachments(
   folder: string,
   attachments: readonly PreparedAttachment[],
   { signal, onProgress, isAttached }: Copying & { isAttached: boolean },
 ): Promise<LocalMessagePart[]> {
+  const shown = partsOf(attachments);
+  const sentBefore = attachments.flatMap((item) => ("parts" in item ? item.parts.filter((part) => shown.includes(part)) : []));
   const files = attachments.flatMap((item) => ("source" in item ? item : []));
-  if (!files.length) return [];
+  if (!files.length) return sentBefore;
   const noun = files.every(({ source }) => isPictureMime(source.type)) ? "photo" : "file";
-  const copied: Copied[] = [];
+  const batch = crypto.randomUUID();
+  const end = () => requireLocalBridge().files.endAdding(folder, batch, signal.aborted);
+  signal.addEventListener("abort", end, { once: true });
+  /** Copied files by their path in the task's folder. Identical files have the same path. */
+  const copied = new Map<string, LocalFile>();
   try {
-    for (const file of files) {
-      onProgress(`Copying ${noun} ${copied.length + 1} of ${files.length}`);
-      copied.push({ ...file, at: await copyFile(folder, file, isAttached) });
+    for (const [index, file] of files.entries()) {
+      onProgress(`Copying ${noun} ${index + 1} of ${files.length}`);
+      const answer = await copyFile(folder, file, isAttached, batch);
       signal.throwIfAborted();
+      if (!answer.ok) throw new LocalEngineError(answer.error);
+      if (!copied.has(answer.path)) copied.set(answer.path, file);
     }
   } finally {
+    signal.removeEventListener("abort", end);
+    // After "Cancel", waits until the copies are deleted. Otherwise another attempt would use them.
+    await end();
     onProgress(null);
   }
-  const shown = partsOf(files);
-  const places = placesOf(copied, shown);
-  originals.set(
-    places[0]!.text,
-    files.map(({ source }) => source),
-  );
-  if (originals.size > MAX_MESSAGES) originals.delete(originals.keys().next().value!);
-  return [...shown, ...places];
+  return [...sentBefore, ...copiedParts(copied, shown)];
 }
 
-async function copyFile(folder: string, { source, path }: LocalFile, isAttached: boolean): Promise<string> {
+async function copyFile(folder: string, { source, path }: LocalFile, isAttached: boolean, batch: string) {
   const { files } = requireLocalBridge();
-  let answer = await files.add(folder, path, source, isAttached);
-  if (!answer.ok && answer.hasPath === false) {
-    const content = toBase64(new Uint8Array(await source.arrayBuffer()));
-    answer = await files.add(folder, path, source, isAttached, content);
-  }
-  if (!answer.ok) throw new LocalEngineError(answer.error);
-  return answer.path;
+  const answer = await files.add(folder, path, source, isAttached, batch);
+  if (answer.ok || answer.hasPath !== false) return answer;
+  const content = toBase64(new Uint8Array(await source.arrayBuffer()));
+  return files.add(folder, path, source, isAttached, batch, content);
 }
 
-/** Message parts that say where the files are: one for each folder, one for each file that the model doesn't see, and one for all others. */
-function placesOf(copied: readonly Copied[], shown: readonly LocalMessagePart[]) {
-  const sizeOf = (files: readonly Copied[]) => files.reduce((sum, { source }) => sum + source.size, 0);
-  const folders = new Map<string, Copied[]>();
-  for (const file of copied) {
+/** Returns, for each file or folder, a part that says where it is, followed by the parts that show its content. */
+function copiedParts(copied: ReadonlyMap<string, LocalFile>, shown: readonly LocalMessagePart[]): LocalMessagePart[] {
+  const groups = new Map<string, LocalFile[]>();
+  for (const [at, file] of copied) {
     const depth = file.path.split("/").length - 1;
-    if (depth === 0) continue;
-    const folder = file.at.split("/").slice(0, -depth).join("/");
-    const inside = folders.get(folder) ?? [];
-    inside.push(file);
-    folders.set(folder, inside);
+    const place = depth ? at.split("/").slice(0, -depth).join("/") : at;
+    const group = groups.get(place) ?? [];
+    group.push(file);
+    groups.set(place, group);
   }
-  const single = copied.filter(({ path }) => !path.includes("/"));
-  const isShown = ({ part }: Copied) => part !== null && shown.includes(part);
-  const seen = single.filter(isShown).map(({ at }) => `"${at}"`);
-  return [
-    ...[...folders].map(([at, files]) => copiedFilePart(at, sizeOf(files), files.length)),
-    ...single.filter((file) => !isShown(file)).map(({ at, source }) => copiedFilePart(at, source.size)),
-    ...(seen.length ? [{ type: "text" as const, synthetic: true as const, text: seenFilesText(seen) }] : []),
-  ];
+  return [...groups].flatMap(([at, files]) => {
+    const contents = files.flatMap(({ part }) => (part && shown.includes(part) ? part : []));
+    const bytes = files.reduce((sum, { source }) => sum + source.size, 0);
+    if (files[0]!.path.includes("/")) return [copiedFilePart(at, bytes, files.length), ...contents];
+    return contents.length ? [shownFilePart(at), ...contents] : [copiedFilePart(at, bytes)];
+  });
 }
-const seenFilesText = (paths: readonly string[]) =>
-  `The attached files are also in the task's folder, unchanged: ${paths.join(", ")}. Pictures in this message are reduced copies of them.`;
-
-/** Returns the files of a sent message, to attach them again. After a restart, pictures are the reduced copies. */
-export const filesOfMessage = (parts: Parameters<typeof filesFromParts>[0]): File[] =>
-  parts.map(({ text }) => originals.get(String(text))).find((files) => files !== undefined) ?? filesFromParts(parts);

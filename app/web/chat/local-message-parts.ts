@@ -1,13 +1,13 @@
 /**
  * Attachments of local tasks: files become parts of the prompt instead of uploads. Contains the limits, the conversion to parts, and the
- * conversion back to files.
+ * conversion back to attachments.
  */
 
 import { decodeText } from "../../common/decode-text.ts";
 import { pluralize } from "../../common/pluralize.ts";
 import { containsPrivateKey } from "../../common/private-keys.ts";
-import type { PicturePart, TextFilePart } from "../engine/engine-records.ts";
-import { fromBase64, toBase64 } from "../foundation/base64.ts";
+import type { LocalMessagePart, PicturePart, TextFilePart } from "../engine/engine-records.ts";
+import { toBase64 } from "../foundation/base64.ts";
 import { isPictureMime } from "./attachment-types.ts";
 
 const KIB = 1024;
@@ -44,7 +44,6 @@ const OPENING_LINE = /^<attached_file path="([^"\r\n]*)" bytes="(\d+)">$/;
 // Also matches tags with spaces or invisible characters, which a model may read as a real tag (prompt injection).
 const TAG_LIKE =
   /<(?=[\s\u200B-\u200D\u2060\uFEFF]*(?:\/[\s\u200B-\u200D\u2060\uFEFF]*)?attached[\s\u200B-\u200D\u2060\uFEFF_-]*file)/gi;
-const ESCAPED_TAG = new RegExp(`&lt;${TAG_LIKE.source.slice(1)}`, "gi");
 const escapeAttachedFileTags = (text: string) => text.replace(TAG_LIKE, "&lt;");
 
 /** Converts a text file into a prompt part that is marked as data. Returns null if no message can contain it. Throws for a private key. */
@@ -58,11 +57,19 @@ export function textFilePart(path: string, bytes: Uint8Array): TextFilePart | nu
   return { type: "text", synthetic: true, text: wrapped };
 }
 
+const COPIED = "to the message. It lies in the task's folder under this path";
+const IS_COPIED = new RegExp(`^${PREAMBLE_START} .*${COPIED}`);
 /** Prompt part that refers to a file in the task's folder, or to a folder with `count` files. */
 export const copiedFilePart = (path: string, bytes: number, count?: number): TextFilePart => ({
   type: "text",
   synthetic: true,
-  text: `${PREAMBLE_START} ${count === undefined ? "file" : `folder with ${pluralize(count, "file")}`} to the message. It lies in the task's folder under this path: read it there.\n${openingLine(path, bytes)}${CLOSING_LINE}`,
+  text: `${PREAMBLE_START} ${count === undefined ? "file" : `folder with ${pluralize(count, "file")}`} ${COPIED}: read it there.\n${openingLine(path, bytes)}${CLOSING_LINE}`,
+});
+/** Prompt part that says where the file is that the next part shows. */
+export const shownFilePart = (path: string): TextFilePart => ({
+  type: "text",
+  synthetic: true,
+  text: `${PREAMBLE_START} file ${COPIED}, unchanged: "${path}". Its content follows; a picture is a reduced copy.`,
 });
 
 /** Error message for a file that contains a private key. */
@@ -88,20 +95,35 @@ export function attachedFilesFromParts(parts: readonly SentPart[]): { path: stri
   });
 }
 
-/** Converts the parts of a sent message back into files. */
-export function filesFromParts(parts: readonly SentPart[]): File[] {
-  const pictures = picturesFromParts(parts).map(({ url, filename = "Picture" }) => {
-    const [head = "", data = ""] = url.split(",", 2);
-    const bytes = fromBase64(data);
-    return new File([bytes], filename, { type: head.slice("data:".length).split(";")[0] });
-  });
-  const texts = parts.flatMap((part) => {
-    const [file] = attachedFilesFromParts([part]);
-    if (!file) return [];
-    const lines = (part.text as string).slice(0, -CLOSING_LINE.length).split("\n").slice(2);
-    // The part only refers to a file in the task's folder.
-    if (!lines.length) return [];
-    return new File([lines.join("\n").replace(ESCAPED_TAG, "<")], file.path);
-  });
-  return [...pictures, ...texts];
+/**
+ * An attachment of a message that was taken back. Its files are already in the task's folder, so it is sent again with the same parts, of
+ * which the first names the file or folder.
+ */
+export class SentFile extends File {
+  readonly parts: readonly LocalMessagePart[];
+  readonly previewUrl: string | undefined;
+
+  constructor(parts: readonly LocalMessagePart[]) {
+    const first = parts[0];
+    const path = first?.type === "text" ? /"([^"]*)"/.exec(first.text)?.[1] : first?.filename;
+    // Pictures of a folder don't stand for the folder.
+    const picture = attachedFilesFromParts(parts.slice(0, 1)).length ? undefined : parts.find((part) => part.type === "file");
+    super([], path?.split("/").at(-1) || "Picture", { type: picture?.mime });
+    this.parts = parts;
+    this.previewUrl = picture?.url;
+  }
+}
+
+/** Returns the attachments of a sent message, to attach them again. */
+export function sentFiles(sent: readonly SentPart[]): SentFile[] {
+  const files: LocalMessagePart[][] = [];
+  for (const part of sent) {
+    const { type, synthetic, text } = part;
+    const isText = type === "text" && synthetic === true && typeof text === "string" && text.startsWith(PREAMBLE_START);
+    const [picture] = picturesFromParts([part]);
+    if (!isText && !picture) continue;
+    if (!files.length || (isText && IS_COPIED.test(text))) files.push([]);
+    files.at(-1)!.push(isText ? { type: "text", synthetic: true, text } : { type: "file", mime: String(part.mime), ...picture! });
+  }
+  return files.map((parts) => new SentFile(parts));
 }

@@ -55,6 +55,12 @@ test("files of any type and size are attached, except private keys", async () =>
   expect(parts().map((part) => part.type === "text" && /path="([^"]+)/.exec(part.text)?.[1])).toEqual(["logo.svg", "notes.md"]);
 });
 
+test("two folders with the same name are both attached", () => {
+  const { box, notices } = boxWith();
+  for (const content of ["mum", "dad"]) box.addFolder([inFolder("Scans/1.jpg", content)]);
+  expect([box.get().length, notices.at(-1)]).toEqual([2, null]);
+});
+
 test("a folder without usable files shows the reason", () => {
   const { box, notices } = boxWith();
   box.addFolder([inFolder("shop/.env", "A=1")]);

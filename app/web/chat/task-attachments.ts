@@ -4,7 +4,7 @@ import { containsPrivateKey } from "../../common/private-keys.ts";
 import type { LocalMessagePart } from "../engine/engine-records.ts";
 import type { Attachment, Destination, NewAttachment, PreparedAttachment } from "./attachment-tray.ts";
 import { detectMimeType, isPictureMime, isTextMime } from "./attachment-types.ts";
-import { addToTray, describeSkippedFiles, keysInTray, selectFolderFiles } from "./folder-intake.ts";
+import { addToTray, describeSkippedFiles, selectFolderFiles } from "./folder-intake.ts";
 import {
   MAX_PICTURES,
   MAX_PICTURES_TOTAL_BYTES,
@@ -12,6 +12,7 @@ import {
   MAX_TEXT_TOTAL_BYTES,
   pictureFilePart,
   privateKeyFileError,
+  SentFile,
   textFilePart,
 } from "./local-message-parts.ts";
 import { prepareAttachment } from "./prepare-attachment.ts";
@@ -64,7 +65,8 @@ export function taskDestination({ say, prepare = prepareAttachment }: Collaborat
         remainingFiles: unlimited,
         remainingBytes: unlimited,
         maxFileBytes: unlimited,
-        existingKeys: keysInTray(tray),
+        // Another folder may have the same name. Identical files are recognized when they are copied.
+        existingKeys: new Set(),
         isCopied: true,
       });
       const note = describeSkippedFiles(skipped);
@@ -74,6 +76,10 @@ export function taskDestination({ say, prepare = prepareAttachment }: Collaborat
     },
 
     async carry(file, before) {
+      if (file.source instanceof SentFile) {
+        const { parts, previewUrl } = file.source;
+        return { carried: { parts }, previewUrl };
+      }
       const part = await (isPictureMime(file.mimeType) ? picturePart(file, before) : textPart(file, before)).catch((error) => {
         // The browser's own message for a file that was moved or deleted isn't meant for people.
         throw error instanceof DOMException ? new Error(`${file.name} could not be read.`) : error;
@@ -87,9 +93,11 @@ export function taskDestination({ say, prepare = prepareAttachment }: Collaborat
 /** Parts of the message that show the attached files to the model. Leaves out images above the limit for one message. */
 export function partsOf(attachments: readonly (PreparedAttachment | undefined)[]): LocalMessagePart[] {
   let room = MAX_PICTURES_TOTAL_BYTES;
-  return attachments.flatMap((item) => {
-    const part = item && "part" in item ? item.part : null;
-    if (part?.type !== "file") return part ?? [];
+  const parts = attachments.flatMap((item) =>
+    item && "parts" in item ? item.parts : item && "part" in item ? (item.part ?? []) : [],
+  );
+  return parts.flatMap((part) => {
+    if (part.type !== "file") return part;
     // Base64 has four characters for three bytes.
     const bytes = part.url.length * 0.75;
     if (bytes > room) return [];

@@ -3,7 +3,7 @@
 import type { PlanItem, StudioEvent } from "../../bridge/records.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { createListeners } from "../../common/listeners.ts";
-import { filesOfMessage } from "../chat/copy-attachments.ts";
+import { sentFiles } from "../chat/local-message-parts.ts";
 import {
   callLocalEngine,
   ensureLocalEngine,
@@ -241,7 +241,7 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
         const path = `/session/${id}/message/${messageId}/part`;
         await call("PATCH", `${path}/${partId}`, part);
         for (const other of others) await call("DELETE", `${path}/${other.id}`);
-        return { text: sentText(message.parts), files: filesOfMessage(message.parts) };
+        return { text: sentText(message.parts), files: sentFiles(message.parts) };
       },
       /** Creates a task with the messages before `messageId`, or with all messages. Returns its id. */
       async fork(messageId?: string | null): Promise<string> {

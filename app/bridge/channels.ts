@@ -127,7 +127,7 @@ export const velmoDesktop = {
       search: request(
         "local:file-search",
         (dir: string, query: string, from?: number) => ({ dir, query, from }),
-        of<R.Result<{ names: string[]; matches: R.FileMatch[]; truncated: boolean; leftOut?: boolean; next?: number }>>(),
+        of<R.Result<R.FileSearch>>(),
       ),
       rename: request(
         "local:file-rename",

@@ -24,6 +24,18 @@ export type TerminalExit = { code: number | null; signal: number | null; reason:
 export type LocalTerminal = { id: string; title: string; buffer: string; end: number; exit: TerminalExit | null };
 
 export type FileMatch = { path: string; line: number; text: string };
+export type FileSearch = {
+  names: string[];
+  matches: FileMatch[];
+  /** Something wasn't searched or isn't listed. */
+  truncated: boolean;
+  /** More matches were found than are listed. */
+  leftOut?: boolean;
+  /** Texts above the size limit weren't searched. */
+  hasLargeTexts?: boolean;
+  /** If files weren't searched, the position from which another search continues. */
+  next?: number;
+};
 export type FileChange = {
   path: string;
   status: "added" | "modified" | "deleted";

@@ -354,11 +354,11 @@ export function createAppData(folder: string, reserve: ReserveStorage) {
       if (branch.chatId === null || !existsSync(own) || !existsSync(accepted) || isEntered(own, NOBODYS)) return false;
       return readJson<Copied>(join(own, COPIED)).state !== stateOf(accepted);
     },
-    /** Whether the accepted data has entries that the chat's copy lacks because something was entered in the copy. */
+    /** Whether the accepted data has entries that the chat's copy lacks. */
     async lacksNewEntries(branch: Branch): Promise<boolean> {
       const [own, accepted] = [folderOf(branch), acceptedOf(branch)];
       const state = stateOf(accepted);
-      if (branch.chatId === null || !state || !isEntered(own, NOBODYS) || says(join(own, OTHER), state)) return false;
+      if (branch.chatId === null || !state || !existsSync(own) || says(join(own, OTHER), state)) return false;
       // The state may differ for identical content.
       return (await digestOf(accepted)) !== readJson<Copied>(join(own, COPIED)).digest;
     },

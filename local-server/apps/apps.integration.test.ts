@@ -221,6 +221,7 @@ test("an open preview shows new orders, and reports those that it misses after t
   expect(await preview.list!()).toEqual(["Ann"]);
 
   await current.sign!("Ben");
+  expect(await app.hasNewerEntries(chat)).toBe(true);
   expect(await preview.list!()).toEqual(["Ann", "Ben"]);
   // New data doesn't interrupt a running call.
   const waiting = preview.wait!();

@@ -250,7 +250,7 @@ export function createApps({
       const clashes = now === null ? null : code.mergeable(workspaceId, now, Number.POSITIVE_INFINITY, { includeDraft: true });
       return { ...bundled, failure: page.failure, isClash: Boolean(clashes?.length) };
     },
-    /** Whether the accepted app has newer entries that the chat's version lacks, because something was entered there. */
+    /** Whether the accepted app has newer entries that the chat's version lacks. */
     hasNewerEntries: (workspaceId: string, brimloId: number, chatId?: number | null) =>
       data.lacksNewEntries(branchOf(workspaceId, brimloId, chatId)),
     /** The app's RPC object, for its page and for the studio. */

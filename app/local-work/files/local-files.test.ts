@@ -336,8 +336,9 @@ test("a search finds names and lines, and skips generated files", async () => {
     truncated: true,
     leftOut: true,
   });
-  put("Müller.pdf".normalize("NFD"), "");
-  expect(await searchFiles(dir, "müller")).toMatchObject({ names: ["Müller.pdf".normalize("NFD")] });
+  const decomposed = "Müller.txt".normalize("NFD");
+  put(decomposed, `Dear ${decomposed}`);
+  expect(await searchFiles(dir, "müller")).toMatchObject({ names: [decomposed], matches: [{ text: "Dear Müller.txt" }] });
   expect(await searchFiles(dir, "n")).toEqual({ ok: false, error: "Type at least two characters." });
 });
 
@@ -359,16 +360,16 @@ test("a long text is searched, and a search says that it left out names, lines o
   put("film.mp4", Buffer.alloc(MAX_FILE_BYTES + 1));
   const search = async (text: string) => {
     const found = await searchFiles(dir, text);
-    return found.ok && [found.names.length, found.matches.length, found.leftOut];
+    return found.ok && [found.names.length, found.matches.length, found.leftOut, found.hasLargeTexts === true];
   };
   expect([await search("heron"), await search("rain")]).toEqual([
-    [0, 1, false],
-    [0, 3, true],
+    [0, 1, false, false],
+    [0, 3, true, false],
   ]);
   for (let n = 0; n < 101; n++) put(`photos/IMG_${n}.jpg`);
-  expect(await search("img_")).toEqual([100, 0, true]);
+  expect(await search("img_")).toEqual([100, 0, true, false]);
   put("log.txt", "é".repeat(MAX_FILE_BYTES));
-  expect(await search("heron")).toEqual([0, 1, true]);
+  expect(await search("heron")).toEqual([0, 1, false, true]);
 });
 
 test("a preview returns images and the beginning of tables, and nothing else", async () => {

@@ -66,7 +66,7 @@ parentPort.on("message", (request) => {
       }
       const text = Buffer.from(bytes.buffer, end, length);
       // Few texts have other encodings: the caller searches those.
-      if (holding && isUtf8(text) && !text.toString("utf8").toLowerCase().includes(holding)) return null;
+      if (holding && isUtf8(text) && !text.toString("utf8").normalize().toLowerCase().includes(holding)) return null;
       end += length;
       // The file may have been written since it was opened: its times must not be older than its content.
       return { ...(facts && factsOf("", fstatSync(handle))), length };

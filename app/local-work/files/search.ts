@@ -1,5 +1,5 @@
 import { realpath } from "node:fs/promises";
-import type { FileMatch, Result } from "../../bridge/records.ts";
+import type { FileMatch, FileSearch, Result } from "../../bridge/records.ts";
 import { decodeText } from "../../common/decode-text.ts";
 import { readMany } from "./read-many.ts";
 import { MAX_FILE_BYTES } from "./text-file.ts";
@@ -13,18 +13,12 @@ const FILES_AT_ONCE = 16;
 /** Number of batches that are read ahead. */
 const BATCHES_AHEAD = 8;
 
-export type SearchResult = Result<{ names: string[]; matches: FileMatch[]; truncated: boolean; leftOut: boolean; next?: number }>;
-
-/**
- * Finds files whose path or text contains `query`, ignoring case. `truncated`: a limit was reached. `next`: if files weren't searched, the
- * position from which another search continues. `leftOut`: another search wouldn't find everything either, because matches or large texts
- * were left out.
- */
+/** Finds files whose path or text contains `query`, ignoring case. */
 export async function searchFiles(
   dir: string,
   query: unknown,
   { limit = 200, maxFiles = 6_000, ms = 4_000, from = 0 } = {},
-): Promise<SearchResult> {
+): Promise<Result<FileSearch>> {
   const wanted = typeof query === "string" ? query.trim().normalize().toLowerCase() : "";
   if (wanted.length < 2 || wanted.length > 200) return { ok: false, error: "Type at least two characters." };
   const root = await realpath(dir).catch(() => null);
@@ -33,6 +27,7 @@ export async function searchFiles(
   const names: string[] = [];
   const matches: FileMatch[] = [];
   let leftOut = false;
+  let hasLargeTexts = false;
   let seen = 0;
   // Walking to the position where the last search ended takes time, too, though no file is read there.
   const walk = walkFolder(root, from > 0 ? ms * 3 : ms);
@@ -57,11 +52,11 @@ export async function searchFiles(
     if (!batch) break;
     const files = await batch.files;
     for (const [at, path] of batch.paths.entries()) {
-      // macOS may store "ü" in a name as two characters.
+      // macOS may store "ü" as two characters.
       if (path.normalize().toLowerCase().includes(wanted)) names.push(path);
       const file = files[at];
       if (matches.length >= limit) leftOut = true;
-      else if (file?.isLarge) leftOut ||= decodeText(file.bytes, true) !== null;
+      else if (file?.isLarge) hasLargeTexts ||= decodeText(file.bytes, true) !== null;
       else if (file) {
         const lines = matchingLines(path, file.bytes, wanted);
         matches.push(...lines.slice(0, MAX_MATCHES_PER_FILE));
@@ -75,15 +70,16 @@ export async function searchFiles(
     ok: true,
     names: names.slice(0, MAX_NAMES),
     matches: matches.slice(0, limit),
-    truncated: leftOut || walk.unfinished(),
+    truncated: leftOut || hasLargeTexts || walk.unfinished(),
     leftOut,
+    ...(hasLargeTexts && { hasLargeTexts }),
     ...next,
   };
 }
 
 /** Returns the matching lines, and at most one more than are shown. */
 function matchingLines(path: string, bytes: Buffer, wanted: string): FileMatch[] {
-  const text = decodeText(bytes)?.text ?? "";
+  const text = decodeText(bytes)?.text.normalize() ?? "";
   const found: FileMatch[] = [];
   for (const [at, line] of text.split(/\r?\n/).entries()) {
     if (!line.toLowerCase().includes(wanted)) continue;

@@ -19,8 +19,10 @@ function joined(all: Shown, answer: Extract<SearchReply, { ok: true }>): Shown {
   const matches = [...all.matches, ...answer.matches];
   const isFull = matches.length >= MAX_MATCHES || names.length >= MAX_MATCHES;
   const over = isFull || answer.next === undefined;
-  const truncated = all.truncated || answer.leftOut === true || (answer.truncated && over);
-  return { ok: true, names, matches, truncated, looked: answer.next, over };
+  const hasLargeTexts = all.hasLargeTexts || answer.hasLargeTexts;
+  const leftOut = all.leftOut || answer.leftOut || (isFull && answer.next !== undefined);
+  const truncated = leftOut === true || hasLargeTexts === true || (answer.truncated && over);
+  return { ok: true, names, matches, truncated, leftOut, hasLargeTexts, looked: answer.next, over };
 }
 
 /** Results of a search in file names and contents. The previous results stay until the new ones arrive. */
@@ -96,7 +98,11 @@ export function SearchResults(props: {
         <p className="px-3 py-2 text-small text-ink-soft">Looked through {looked} files. Searching on…</p>
       )}
       {found.truncated && found.over && (
-        <p className="px-3 py-2 text-small text-ink-soft">More matches than are shown: narrow the search.</p>
+        <p className="px-3 py-2 text-small text-ink-soft">
+          {found.leftOut
+            ? "More matches than are shown: narrow the search."
+            : "Some files weren’t searched, such as texts over 2 MB."}
+        </p>
       )}
     </>
   );

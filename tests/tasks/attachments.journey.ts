@@ -5,7 +5,8 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
 import { type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
-import { newNamedTask } from "../new-task.ts";
+import { newNamedTask, newTask } from "../new-task.ts";
+import { engineOf, openTask } from "../running-engine.ts";
 import { takeSizeScreenshots } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -172,4 +173,27 @@ test("cancelling a new task stops the copy of a large file, and deletes the file
   await page.getByRole("button", { name: "Cancel" }).click();
   await until(async () => expect(await send.isEnabled()).toBe(true));
   expect([readdirSync(folder), await box.inputValue()]).toEqual([[], "Cut my film"]);
+});
+
+test("files that the person attaches while a task works in the same folder aren't listed as the agent's changes", async () => {
+  const { page } = app;
+  const { folder } = await newTask(page, "Working");
+  const { id, say, allow } = await openTask(engineOf(app), folder);
+  const command = "echo agent > made.txt && until [ -e end ]; do sleep 0.1; done && rm end";
+  model.say({ calls: [{ name: "bash", args: { command, description: "Makes a file" } }] }, { text: "Made." });
+  await say("Make a file");
+  await allow();
+  await until(async () => expect(readdirSync(folder)).toEqual(["made.txt"]));
+  for (const name of ["made.txt", "Trip/Who is this?.txt"]) {
+    const add = ([dir, name]: readonly [string, string]) =>
+      velmoDesktop.local.files.add(dir, name, new File([], "pasted"), false, "batch", btoa("mine"));
+    expect(await page.evaluate(add, [folder, name] as const)).toMatchObject({ ok: true });
+  }
+  writeFileSync(join(folder, "end"), "");
+  await until(async () => expect(model.work()).toHaveLength(2));
+  expect(readdirSync(folder).toSorted()).toEqual(["Trip", "made 2.txt", "made.txt"]);
+  await until(async () => {
+    const answer = await page.evaluate(([dir, id]) => velmoDesktop.local.changes.list(dir, id), [folder, id] as const);
+    expect(answer.ok && answer.changes.map(({ path }) => path)).toEqual(["made.txt"]);
+  });
 });

@@ -350,7 +350,11 @@ test("two windows edit one file without losing text", async () => {
   await type("first ");
   const other = await openWindow();
   const inOther = other.locator(".cm-content:visible");
-  // The panel is open in the other window, too.
+  // A second window starts without tabs.
+  await other.getByRole("button", { name: "Approve for me" }).waitFor();
+  await other.keyboard.press("Control+Shift+Backslash");
+  await other.getByRole("button", { name: "Open in the panel" }).click();
+  await other.getByRole("menuitem", { name: "Files" }).click();
   await other.locator('[data-path="shared.txt"]:visible').click();
   await until(async () => expect(await inOther.innerText()).toMatch(/^tea/));
   await inOther.click();

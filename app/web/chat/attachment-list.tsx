@@ -1,5 +1,5 @@
 import { Button, FileText, IconButton, Spinner, Tooltip, X } from "../ui/index.ts";
-import { type Attachment, type AttachmentTray, type Destination, summarizeAttachments } from "./attachment-tray.ts";
+import { type Attachment, type AttachmentTray, summarizeAttachments } from "./attachment-tray.ts";
 import { FolderUploadProgress } from "./folder-upload-progress.tsx";
 
 const MAX_NAMED = 3;
@@ -13,12 +13,10 @@ function namesOf(files: readonly { name: string }[]) {
 export function AttachmentList({
   attachments,
   tray,
-  words,
   onRemoved,
 }: {
   attachments: readonly Attachment[];
-  tray: Pick<AttachmentTray, "retry" | "remove">;
-  words: Destination["words"];
+  tray: AttachmentTray;
   /** Called after a file was removed, because its remove button had the focus. */
   onRemoved: () => void;
 }) {
@@ -27,6 +25,7 @@ export function AttachmentList({
     onRemoved();
   };
   if (!attachments.length) return null;
+  const { words } = tray.destination();
   const folders = new Map<string, Attachment[]>();
   for (const item of attachments) {
     if (item.folder) folders.set(item.folder.id, [...(folders.get(item.folder.id) ?? []), item]);

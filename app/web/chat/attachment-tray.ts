@@ -170,6 +170,7 @@ export function createAttachmentTray(destination: Destination) {
 
   return {
     get: () => attachments,
+    destination: () => to,
     /** True while a file is being added or prepared, so the message would be sent without it. */
     isWorking: () => waiting > 0 || summarizeAttachments(attachments).preparing,
     subscribe,

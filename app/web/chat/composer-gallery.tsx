@@ -9,7 +9,8 @@ import { addToast, Checkbox, Notice } from "../ui/index.ts";
 import { referencesOf } from "./cloud-attachments.ts";
 import { ChatComposer } from "./composer.tsx";
 import type { ComposerProps } from "./composer-props.ts";
-import { workspaceFiles } from "./use-attachment-tray.ts";
+import { createMessageDraft } from "./message-draft.ts";
+import { workspaceFiles } from "./workspace-files.ts";
 
 export const createTryOutRouter = () => createRouter({ routeTree: createRootRoute({ component: TryOut }) });
 
@@ -36,7 +37,7 @@ function Conversation() {
   const [works, setWorks] = useState(false);
   const [mode, setMode] = useState<AgentMode>("build");
 
-  const [destination] = useState(() => workspaceFiles(getOverseer, () => null));
+  const [message] = useState(() => createMessageDraft(workspaceFiles(getOverseer, () => null)));
   const send: ComposerProps["onSend"] = async ({ message, modelId, capsules, formats, attachments }) => {
     const files = attachments.length ? referencesOf(attachments) : null;
     try {
@@ -50,7 +51,7 @@ function Conversation() {
     }
   };
   return (
-    <main className="flex h-full flex-col gap-4 overflow-auto p-6">
+    <main className="mx-auto flex h-full max-w-[808px] flex-col gap-4 overflow-auto p-6">
       <div className="flex gap-4">
         <Checkbox label="Sending fails" checked={refuses} onCheckedChange={setRefuses} />
         <Checkbox label="The agent works" checked={works} onCheckedChange={setWorks} />
@@ -59,19 +60,13 @@ function Conversation() {
         {sent.map((message) => JSON.stringify(message)).join("\n")}
       </pre>
       <ChatComposer
-        className="mx-auto w-full max-w-[760px]"
-        workspace={{ get: getOverseer, connect: (account, url) => getOverseer().newGatekeeper(account, url) }}
-        destination={destination}
+        message={message}
+        getWorkspace={getOverseer}
         onSend={send}
         newChat={chat === null}
         agent={works ? { stop: () => setWorks(false) } : null}
-        onFormatChosen={() => {}}
         mode={{ value: mode, change: setMode }}
-        suggestPrompts={async (query, signal) => {
-          const prompts = await api.suggestPrompts(query);
-          return signal.aborted ? [] : prompts;
-        }}
-        autoFocus
+        suggestPrompts={(query) => api.suggestPrompts(query)}
         placeholder={chat === null ? "Describe what you want to build or create" : undefined}
       />
     </main>

@@ -18,8 +18,6 @@ import {
   MenuLabel,
   MenuRadioGroup,
   MenuSeparator,
-  Paperclip,
-  Plug,
   Plus,
 } from "../ui/index.ts";
 import { AGENT_MODE_CHOICES } from "./agent-modes.ts";
@@ -69,7 +67,6 @@ export function StartWithFormatsMenu({ onSelect }: { onSelect: (format: OutputFo
 }
 
 type OptionsProps = {
-  offerFormats: boolean;
   disabled: boolean;
   thinking: ComposerProps["thinking"];
   usage: ComposerProps["usage"];
@@ -79,15 +76,14 @@ type OptionsProps = {
 };
 
 /** Menu for attachments and formats, and for display options of the chat. */
-export function ChatOptionsMenu({ offerFormats, disabled, thinking, usage, ...props }: OptionsProps) {
+export function ChatOptionsMenu({ disabled, thinking, usage, ...props }: OptionsProps) {
   // After choosing a format, the focus stays in the text box instead of returning to the menu button.
   const goesOn = useRef(false);
-  const isMore = offerFormats || thinking || usage;
   return (
     <Menu
       trigger={
         <IconButton label="Open chat options" disabled={disabled}>
-          {isMore ? <Plus /> : <Paperclip />}
+          <Plus />
         </IconButton>
       }
       onCloseAutoFocus={(event) => {
@@ -95,14 +91,12 @@ export function ChatOptionsMenu({ offerFormats, disabled, thinking, usage, ...pr
         goesOn.current = false;
       }}
     >
-      {offerFormats && (
-        <StartWithFormatsMenu
-          onSelect={(format) => {
-            goesOn.current = true;
-            props.onChooseFormat(format);
-          }}
-        />
-      )}
+      <StartWithFormatsMenu
+        onSelect={(format) => {
+          goesOn.current = true;
+          props.onChooseFormat(format);
+        }}
+      />
       {thinking && (
         <MenuItem icon={thinking.shown ? <EyeOff /> : <Eye />} onSelect={thinking.toggle}>
           {thinking.shown ? "Collapse thinking" : "Expand thinking"}
@@ -120,22 +114,5 @@ export function ChatOptionsMenu({ offerFormats, disabled, thinking, usage, ...pr
         Add folders
       </MenuItem>
     </Menu>
-  );
-}
-
-/** Button to add a connection. Shows only an icon without `label`. */
-export function AddResource({ label, disabled, onClick }: { label: string; disabled: boolean; onClick: () => void }) {
-  if (!label) {
-    return (
-      <IconButton label="Add resource" disabled={disabled} onClick={onClick}>
-        <Plug />
-      </IconButton>
-    );
-  }
-  return (
-    <Button variant="quiet" className="px-2.5" disabled={disabled} onClick={onClick}>
-      <Plug />
-      {label}
-    </Button>
   );
 }

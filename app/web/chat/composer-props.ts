@@ -1,8 +1,7 @@
-import type { RpcStub } from "capnweb";
 import type { ReactNode } from "react";
-import type { Gatekeeper, MessageCapsule, MessageFormat, OutputFormat, SlashCommandRequest } from "../../../server-api/index.ts";
+import type { MessageCapsule, MessageFormat, OutputFormat, SlashCommandRequest } from "../../../server-api/index.ts";
 import type { AgentMode } from "../foundation/limits.ts";
-import type { Destination, PreparedAttachment } from "./attachment-tray.ts";
+import type { PreparedAttachment } from "./attachment-tray.ts";
 import type { MessageDraft } from "./message-draft.ts";
 import type { GetWorkspace } from "./slash-commands.ts";
 import type { SuggestPrompts } from "./suggestion-menu.tsx";
@@ -16,24 +15,15 @@ export type Outgoing = {
   attachments: readonly PreparedAttachment[];
 };
 
-/** The workspace whose commands and connections are available. */
-export type ComposerWorkspace = {
-  /** Must have a stable identity per workspace. */
-  get: GetWorkspace;
-  /** Creates a connection for an account and a URL. Resolves with null if the account has no access to the URL. */
-  connect: (accountId: string, resourceUrl: string) => PromiseLike<RpcStub<Gatekeeper> | null>;
-};
-
 type Shown = { shown: boolean; toggle: () => void };
 
 export type ComposerProps = {
-  workspace: ComposerWorkspace;
+  /** The workspace whose commands and connections are available. */
+  getWorkspace: GetWorkspace;
   /** Only text and files: commands and connections are disabled. */
   plain?: boolean;
-  /** A draft that outlives this component. Without it, the component creates its own. */
-  message?: MessageDraft;
-  /** Where files are sent. Must have a stable identity: a new object prepares all files again. */
-  destination: Destination;
+  /** Outlives this component. */
+  message: MessageDraft;
   /** Sends the message. On an error, show it and reject: the draft then stays in the box. */
   onSend: (message: Outgoing) => PromiseLike<unknown>;
   modelId?: string | null;
@@ -50,10 +40,9 @@ export type ComposerProps = {
   thinking?: Shown;
   usage?: Shown;
 
-  /** Called when an output format was chosen. The formats are offered only if this is set. */
+  /** Called when an output format was chosen. */
   onFormatChosen?: (format: OutputFormat) => void;
   suggestPrompts?: SuggestPrompts;
-  onDraftChange?: (text: string) => void;
 
   /** Console output of an app, offered as an addition to the message. `take` returns the text and removes the offer. */
   consoleLogs?: {
@@ -69,18 +58,11 @@ export type ComposerProps = {
    * previous format.
    */
   seed?: { nonce: number | string; text?: string; format?: OutputFormat };
-  /** A new `nonce` attaches the files. */
-  files?: { nonce: number | string; files: readonly File[] };
 
   /** Starts a voice conversation with the agent. The button is shown only if the browser supports it. */
   onStartLive?: () => void;
 
-  autoFocus?: boolean;
-  minRows?: number;
   placeholder?: string;
-  /** Empty string: only the icon is shown. */
-  attachLabel?: string;
-  className?: string;
   /** Content of the parent component: at the top of the card, and on both sides of its footer. */
   banner?: ReactNode;
   footerStart?: ReactNode;

@@ -26,7 +26,6 @@ export function createComposerState({
     state = { ...state, ...next };
     tell();
   }
-  const filesGo = destination((notice) => change({ notice }));
   const write = (edit: (draft: string) => string) => change({ draft: edit(state.draft) });
   return {
     get: () => state,
@@ -34,9 +33,7 @@ export function createComposerState({
     write,
     insert: (text: string) => write((before) => withInserted(before, text)),
     say: (notice: string | null) => change({ notice }),
-    tray: createAttachmentTray(filesGo),
-    /** Words for status and error messages about the files. */
-    words: filesGo.words,
+    tray: createAttachmentTray(destination((notice) => change({ notice }))),
   };
 }
 

@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { type KeyboardEvent, useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { OutputFormat } from "../../../server-api/index.ts";
 import { pluralize } from "../../common/pluralize.ts";
 import { lazyComponent } from "../foundation/lazy-component.tsx";
@@ -7,21 +7,17 @@ import { guardPrivateKey } from "../foundation/secrets/private-key-guard.ts";
 import { callWithRetry } from "../foundation/session/retry-call.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useVendorBranding } from "../foundation/vendors.ts";
-import { ArrowUp, addToast, Button, focusIfLost, focusOnArrival, IconButton, Square } from "../ui/index.ts";
+import { ArrowUp, addToast, Button, focusIfLost, focusOnArrival, IconButton, Plug, Square } from "../ui/index.ts";
 import { useVoiceInput } from "../voice/use-voice-input.ts";
 import { VoiceButtons } from "../voice/voice-buttons.tsx";
-import { AttachmentList } from "./attachment-list.tsx";
 import { summarizeAttachments } from "./attachment-tray.ts";
 import { composeMessage } from "./compose-message.ts";
-import { AddResource, AgentModeMenu, ChatOptionsMenu } from "./composer-menus.tsx";
+import { AgentModeMenu, ChatOptionsMenu } from "./composer-menus.tsx";
 import type { ComposerProps } from "./composer-props.ts";
 import { ConnectionPicker } from "./connection-picker.tsx";
 import { ConsoleLogChip } from "./console-log-chip.tsx";
-import { readDropped } from "./dropped-files.ts";
-import { FileInput, useDropZone } from "./file-chooser.tsx";
 import { createDictationWriter } from "./insert-dictation.ts";
-import { createMessageDraft, draftWithoutFormat } from "./message-draft.ts";
-import { filesFromClipboard } from "./prepare-attachment.ts";
+import { draftWithoutFormat } from "./message-draft.ts";
 import { loadSlashCommands, offeredCommands } from "./slash-commands.ts";
 import { useSlashCommandMenu } from "./slash-menu.tsx";
 import { usePromptSuggestions } from "./suggestion-menu.tsx";
@@ -38,7 +34,7 @@ import {
   tokensOf,
   withFormatInFront,
 } from "./tokens.ts";
-import { useAttachmentTray } from "./use-attachment-tray.ts";
+import { useComposerFiles } from "./use-composer-files.tsx";
 import { useConnectionPicker } from "./use-connection-picker.ts";
 import { hasCommandKey, useTokenBox } from "./use-token-box.ts";
 
@@ -50,8 +46,7 @@ const transcribe = (wav: Uint8Array) => callWithRetry((api) => api.transcribeSpe
 
 /** Message box of the studio. Passes finished messages to its parent component. */
 export function ChatComposer(props: ComposerProps) {
-  const { newChat = false, blockedReason = "", agent, consoleLogs, destination, plain = false } = props;
-  const getWorkspace = props.workspace.get;
+  const { newChat = false, blockedReason = "", agent, consoleLogs, message, getWorkspace, plain = false } = props;
   // Async functions read the latest props from this ref.
   const host = useRef(props);
   host.current = props;
@@ -62,17 +57,13 @@ export function ChatComposer(props: ComposerProps) {
   const card = useRef<HTMLDivElement>(null);
   const textBox = useRef<HTMLTextAreaElement>(null);
   const mirror = useRef<TokenMirrorHandle>(null);
-  const takesFocus = useRef(props.autoFocus);
-  useEffect(() => {
-    if (takesFocus.current) focusOnArrival(textBox.current);
-  }, []);
+  useEffect(() => focusOnArrival(textBox.current), []);
   // Restores the focus when the message box is enabled again, for example after a question was answered.
   const wasDisabled = useRef(disabled);
   useEffect(() => {
     if (wasDisabled.current && !disabled) focusIfLost(() => textBox.current);
     wasDisabled.current = disabled;
   }, [disabled]);
-  const [message] = useState(() => props.message ?? createMessageDraft(destination));
   const { sending } = useSyncExternalStore(message.subscribe, message.get);
   const box = useTokenBox(textBox, mirror, message);
   const { draft, caret } = box;
@@ -80,24 +71,10 @@ export function ChatComposer(props: ComposerProps) {
   const tokens = useMemo(() => shownTokens(draft), [draft]);
   const [command] = tokensOf(draft, "command");
 
-  const { tray, attachments } = useAttachmentTray(destination, props.message?.tray);
-  const files = summarizeAttachments(attachments);
-  const full = attachments.length >= (destination.most ?? Number.POSITIVE_INFINITY);
-  const addFiles = (list: readonly File[]) => {
-    if (!list.length || disabled) return;
-    textBox.current?.focus();
-    void tray.addFiles(list);
-  };
-  const addFolder = (list: readonly File[]) => {
-    if (disabled) return;
-    textBox.current?.focus();
-    tray.addFolder(list);
-  };
-  const fileChooser = useRef<HTMLInputElement>(null);
-  const folderChooser = useRef<HTMLInputElement>(null);
-
-  const canSend =
-    !sending && !agent && !disabled && !tray.isWorking() && (draftWithoutFormat(message).text.trim() !== "" || files.ready > 0);
+  const { tray } = message;
+  const files = useComposerFiles(tray, textBox, disabled);
+  const hasContent = draftWithoutFormat(message).text.trim() !== "" || summarizeAttachments(files.attachments).ready > 0;
+  const canSend = !sending && !agent && !disabled && !tray.isWorking() && hasContent;
 
   const slash = useSlashCommandMenu({
     inputValue: text,
@@ -214,10 +191,6 @@ export function ChatComposer(props: ComposerProps) {
     focusOnArrival(textBox.current);
   }, [props.seed?.nonce]);
   useEffect(() => seedFormat(box.latest().draft, host.current.seed?.format), [props.seed?.format?.blueprintId]);
-  useEffect(() => addFiles(props.files?.files ?? []), [props.files?.nonce]);
-  useEffect(() => {
-    host.current.onDraftChange?.(text.replaceAll(LOGO_SPACER, ""));
-  }, [text]);
 
   /** The first matching rule handles the key. */
   function handleKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
@@ -228,8 +201,7 @@ export function ChatComposer(props: ComposerProps) {
       event.stopPropagation();
       work();
     };
-    if (hasCommandKey(event) && !shiftKey && !altKey && key.toLowerCase() === "u")
-      return take(() => fileChooser.current?.click());
+    if (hasCommandKey(event) && !shiftKey && !altKey && key.toLowerCase() === "u") return take(files.chooseFiles);
     if (slash.open) {
       const choose = () => slash.selectable && slash.activeChoice && slash.select(slash.activeChoice);
       if (key === "Escape") return take(slash.dismiss);
@@ -258,19 +230,6 @@ export function ChatComposer(props: ComposerProps) {
     }
   }
 
-  function handlePaste(event: ClipboardEvent) {
-    const pasted = filesFromClipboard(event.clipboardData);
-    if (!pasted.length) return;
-    event.preventDefault();
-    addFiles(pasted);
-  }
-
-  const drop = useDropZone(!full && !disabled, async (transfer) => {
-    const dropped = await readDropped(transfer);
-    addFiles(dropped.files);
-    for (const folder of dropped.folders) addFolder(folder);
-  });
-
   const menu = slash.open ? slash : suggestions.open ? suggestions : null;
   const placeholder =
     blockedReason ||
@@ -281,7 +240,7 @@ export function ChatComposer(props: ComposerProps) {
     (newChat ? "Start a new conversation…" : "Ask a follow-up…");
 
   return (
-    <div className={`relative ${props.className ?? ""}`}>
+    <div className="relative">
       {consoleLogs && (
         <ConsoleLogChip
           {...consoleLogs}
@@ -295,14 +254,12 @@ export function ChatComposer(props: ComposerProps) {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a press beside the text means the text */}
       <div
         ref={card}
-        className="composer-card"
-        data-disabled={disabled ? "" : undefined}
+        {...files.card}
         onMouseDown={(event) => {
           if (event.target !== event.currentTarget || disabled) return;
           event.preventDefault();
           textBox.current?.focus();
         }}
-        {...drop.handlers}
       >
         {props.banner}
         <p role="status" className="sr-only">
@@ -333,9 +290,9 @@ export function ChatComposer(props: ComposerProps) {
             aria-activedescendant={menu?.activeDescendant}
             placeholder={placeholder}
             disabled={disabled}
-            style={{ "--least": props.minRows ?? 2, "--most": newChat ? 10 : 4 } as React.CSSProperties}
+            style={{ "--least": 2, "--most": newChat ? 10 : 4 } as React.CSSProperties}
             onKeyDown={handleKeyDown}
-            onPaste={handlePaste}
+            onPaste={files.paste}
           />
           {picker.open && api && (
             <ConnectionPicker
@@ -349,25 +306,21 @@ export function ChatComposer(props: ComposerProps) {
             />
           )}
         </div>
-        <AttachmentList
-          attachments={attachments}
-          tray={tray}
-          words={destination.words}
-          onRemoved={() => textBox.current?.focus()}
-        />
+        {files.list}
         <footer className="composer-footer">
           {props.mode && <AgentModeMenu mode={props.mode.value} onChange={props.mode.change} />}
           <ChatOptionsMenu
-            offerFormats={props.onFormatChosen !== undefined}
             disabled={disabled}
             thinking={props.thinking}
             usage={props.usage}
             onChooseFormat={chooseFormat}
-            onChooseFiles={() => fileChooser.current?.click()}
-            onChooseFolder={() => folderChooser.current?.click()}
+            onChooseFiles={files.chooseFiles}
+            onChooseFolder={files.chooseFolder}
           />
           {api && !plain && (
-            <AddResource label={props.attachLabel ?? "Add resource"} disabled={disabled} onClick={() => setAdding(true)} />
+            <IconButton label="Add resource" disabled={disabled} onClick={() => setAdding(true)}>
+              <Plug />
+            </IconButton>
           )}
           {props.footerStart}
           <span className="flex-1" />
@@ -417,14 +370,8 @@ export function ChatComposer(props: ComposerProps) {
             </IconButton>
           )}
         </footer>
-        {drop.over && (
-          <div className="composer-drop" data-full={full ? "" : undefined}>
-            {full ? `Messages are limited to ${destination.most} attachments` : "Drop files to attach"}
-          </div>
-        )}
+        {files.inputs}
       </div>
-      <FileInput inputRef={fileChooser} onFiles={addFiles} />
-      <FileInput inputRef={folderChooser} folder onFiles={addFolder} />
       {adding && api && (
         <NewConnectionDialog
           getWorkspace={getWorkspace}

@@ -1,5 +1,7 @@
+export type Dropped = { files: File[]; folders: File[][] };
+
 /** Reads dropped files and folders. Must be called synchronously in the drop event. */
-export async function readDropped(transfer: DataTransfer): Promise<{ files: File[]; folders: File[][] }> {
+export async function readDropped(transfer: DataTransfer): Promise<Dropped> {
   const items = [...transfer.items].filter(({ kind }) => kind === "file");
   // The items are only valid during the event, so read them before the first `await`.
   const entries = items.map((item) => ({ entry: item.webkitGetAsEntry?.() ?? null, file: item.getAsFile() }));

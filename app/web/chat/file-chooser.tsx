@@ -1,4 +1,5 @@
 import { type DragEvent, type Ref, useState } from "react";
+import { type Dropped, readDropped } from "./dropped-files.ts";
 
 /** Hidden file input for files or a folder. Open it with `click()`. */
 export function FileInput({
@@ -28,8 +29,8 @@ export function FileInput({
   );
 }
 
-/** Drop zone for files. Counts `dragenter` and `dragleave`, which also fire for child elements. */
-export function useDropZone(accepts: boolean, onDrop: (transfer: DataTransfer) => void) {
+/** Drop zone for files and folders. Counts `dragenter` and `dragleave`, which also fire for child elements. */
+export function useDropZone(accepts: boolean, onDrop: (dropped: Dropped) => void) {
   const [depth, setDepth] = useState(0);
   const carriesFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
   return {
@@ -46,7 +47,7 @@ export function useDropZone(accepts: boolean, onDrop: (transfer: DataTransfer) =
         if (!carriesFiles(event)) return;
         event.preventDefault();
         setDepth(0);
-        if (accepts) onDrop(event.dataTransfer);
+        if (accepts) void readDropped(event.dataTransfer).then(onDrop);
       },
     },
   };

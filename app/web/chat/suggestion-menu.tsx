@@ -10,7 +10,7 @@ const SUGGEST_DEBOUNCE_MS = 120;
 const SUGGEST_SERVER_DELAY_MS = 300;
 const SUGGEST_CACHE_SIZE = 24;
 
-export type SuggestPrompts = (query: string, signal: AbortSignal) => PromiseLike<readonly { prompt: string }[]>;
+export type SuggestPrompts = (query: string) => PromiseLike<readonly { prompt: string }[]>;
 type Options = {
   inputValue: string;
   cursorPosition: number;
@@ -34,7 +34,7 @@ function useServerSuggestions(query: string | null, suggestPrompts?: SuggestProm
     const request = new AbortController();
     const timer = setTimeout(async () => {
       try {
-        const list = await ask.current?.(query, request.signal);
+        const list = await ask.current?.(query);
         if (request.signal.aborted || !list) return;
         const prompts = list.map(({ prompt }) => prompt);
         const oldest = kept.current.keys().next().value;

@@ -80,7 +80,8 @@ export function useConnectionPicker(
   }
   /** Creates a connection and its token. Resolves with null if the account has no access to the URL. */
   async function connect({ account }: AccountItem, url: string) {
-    const gatekeeper = await host.current.workspace.connect(account.id, normalizeResourceUrl(url));
+    const workspace = await host.current.getWorkspace();
+    const gatekeeper = await workspace.newGatekeeper(account.id, normalizeResourceUrl(url));
     if (!gatekeeper) return null;
     try {
       return await tokenFor(gatekeeper);

@@ -4,7 +4,7 @@ import { draftKeys, readDraft, saveDraft } from "../chat/draft-storage.ts";
 import { createMessageDraft, type MessageDraft } from "../chat/message-draft.ts";
 import { type Draft, EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
 import { lostFilesNotice, namesInTray } from "../chat/unsent-attachments.ts";
-import { workspaceFiles } from "../chat/use-attachment-tray.ts";
+import { workspaceFiles } from "../chat/workspace-files.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
 
@@ -130,7 +130,6 @@ export function useChatDrafts(
   return {
     message: boxOf(chatId),
     boxOf,
-    destination,
     /** Call this when a chat was deleted: its draft moves to the box for a new chat. `tell` receives whether there was a draft. */
     moveToNew: (id: number, tell: Gone["tell"]) => setGone((before) => [...before, { id, tell }]),
   };

@@ -283,9 +283,8 @@ export function ConversationPanel(props: Props) {
     ) : null;
   const blocked = blockedReason(messages);
   const composer: ComposerProps = {
-    workspace: { get: getWorkspace, connect: (account, url) => getWorkspace().newGatekeeper(account, url) },
+    getWorkspace,
     message: box.message,
-    destination: box.destination,
     onSend: sending.send,
     blockedReason: blocked,
     modelId: sending.modelId,
@@ -300,7 +299,6 @@ export function ConversationPanel(props: Props) {
     mode: sending.mode,
     thinking,
     usage,
-    onFormatChosen: () => {},
     consoleLogs:
       chatId !== null && entries.length > 0
         ? {
@@ -312,8 +310,6 @@ export function ConversationPanel(props: Props) {
           }
         : null,
     onStartLive: () => setLive(true),
-    autoFocus: true,
-    attachLabel: "",
     footerStart: <ChatModel modelId={sending.modelId} working={working} onChange={sending.chooseModel} />,
     footerEnd: <PlanUsageButton isAgentActive={working} spent={metadata?.totalTokens} />,
     banner: (

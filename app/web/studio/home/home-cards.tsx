@@ -1,6 +1,5 @@
 import { Link } from "@tanstack/react-router";
 import { type ReactNode, useRef } from "react";
-import { readDropped } from "../../chat/dropped-files.ts";
 import { FileInput, useDropZone } from "../../chat/file-chooser.tsx";
 import { useSiteName } from "../../foundation/server-config.tsx";
 import { ArrowUpRight, FileUp, Play, VelmoMark, Wordmark } from "../../ui/index.ts";
@@ -82,10 +81,7 @@ export const CreateCardArt = () => (
 export function LocalFileDropZone({ onFiles }: { onFiles: (files: readonly File[]) => void }) {
   const chooser = useRef<HTMLInputElement>(null);
   const take = (files: readonly File[]) => files.length && onFiles(files);
-  const drop = useDropZone(true, async (transfer) => {
-    const { files, folders } = await readDropped(transfer);
-    take([...files, ...folders.flat()]);
-  });
+  const drop = useDropZone(true, ({ files, folders }) => take([...files, ...folders.flat()]));
   return (
     <>
       <button

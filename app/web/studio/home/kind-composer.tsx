@@ -34,8 +34,6 @@ import { intakeUploadFolder } from "./upload-folder.ts";
 
 /** Replaces the text in the message box whenever `nonce` changes. */
 export type ComposerSeed = { text: string; nonce: number };
-/** Attaches the files whenever `nonce` changes. */
-export type FilesSeed = { files: readonly File[]; nonce: number };
 type Props = {
   /** Set on the page of a kind, such as "website". */
   kind?: StudioKind;
@@ -46,7 +44,8 @@ type Props = {
   /** Set if the task is a channel. Channels run in the cloud as this agent; null for the default agent. */
   channel?: { agentId: string | null };
   seed?: ComposerSeed;
-  filesSeed?: FilesSeed;
+  /** A new array is attached to the message. */
+  files?: readonly File[];
 };
 
 const CLOUD_ONLY_NOTE =
@@ -71,7 +70,7 @@ function TaskComposer({
   projectId: givenProjectId = null,
   channel,
   seed,
-  filesSeed,
+  files,
 }: Props & { task: NewTaskDraft }) {
   const { authenticatedApi: api } = useAuthenticatedApi();
   const { selectedModel, modelForMessage } = useStudio();
@@ -117,23 +116,24 @@ function TaskComposer({
 
   const format = useOutputFormats(api).find(({ blueprintId }) => blueprintId === formatId);
 
+  const card = useRef<HTMLDivElement>(null);
+  const focusText = () => card.current?.querySelector("textarea")?.focus();
   function choosePlace(next: TaskPlace) {
     if (next.kind === "local" && cloudOnly) return;
     task.choose({ place: next });
     rememberTaskPlace(next);
     // Return the focus to the message box if it contains text, so that typing can continue.
-    if (task.message.get().draft.text.trim()) card.current?.querySelector("textarea")?.focus();
+    if (task.message.get().draft.text.trim()) focusText();
   }
-  const [chosenFiles, setChosenFiles] = useState<FilesSeed>({ files: [], nonce: 0 });
   function attach(chosen: readonly File[]) {
     // A task on this computer gets a copy of the whole folder.
-    const files = here ? chosen : intakeUploadFolder(chosen).files;
-    setChosenFiles(({ nonce }) => ({ files, nonce: nonce + 1 }));
+    void task.message.tray.addFiles(here ? chosen : intakeUploadFolder(chosen).files);
+    focusText();
   }
+  useEffect(() => task.message.tray.sendTo(here ? task.toThisComputer : task.toCloud), [task, here]);
   useEffect(() => {
-    if (filesSeed?.files.length) attach(filesSeed.files);
-  }, [filesSeed]);
-  const card = useRef<HTMLDivElement>(null);
+    if (files) attach(files);
+  }, [files]);
   const fileChooser = useRef<HTMLInputElement>(null);
   const folderChooser = useRef<HTMLInputElement>(null);
   function attachFolder(chosen: readonly File[]) {
@@ -192,21 +192,13 @@ function TaskComposer({
         // The local coding engine has no slash commands, connections or agent modes, and uses its own model.
         plain={here}
         newChat
-        autoFocus
-        minRows={2}
-        attachLabel=""
         placeholder={
           kind?.placeholder ?? (channel ? "Start a new conversation…" : here ? LOCAL_TASK_PLACEHOLDER : DEFAULT_TASK_PLACEHOLDER)
         }
         modelId={selectedModel}
-        workspace={{ get: workspace.get, connect: (account, url) => workspace.get().newGatekeeper(account, url) }}
-        destination={here ? task.toThisComputer : task.toCloud}
-        suggestPrompts={async (text, signal) => {
-          const prompts = await api.suggestPrompts(text);
-          return signal.aborted ? [] : prompts;
-        }}
+        getWorkspace={workspace.get}
+        suggestPrompts={(text) => api.suggestPrompts(text)}
         seed={{ nonce: seed?.nonce ?? 0, text: seed?.text || undefined, format: here ? undefined : format }}
-        files={chosenFiles}
         onFormatChosen={({ output }) => {
           if (!here) return;
           setPlace(CLOUD);

@@ -7,7 +7,7 @@ import { loadAgentMode } from "../../chat/agent-modes.ts";
 import { createMessageDraft, draftWithoutFormat } from "../../chat/message-draft.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
 import { lostFilesNotice, namesInTray } from "../../chat/unsent-attachments.ts";
-import { workspaceFiles } from "../../chat/use-attachment-tray.ts";
+import { workspaceFiles } from "../../chat/workspace-files.ts";
 import { getLocalBridge, hasLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
 import { openWindow } from "../../foundation/desktop.ts";

@@ -11,7 +11,7 @@ import {
   StudioHomeCard,
 } from "./home-cards.tsx";
 import { HomeComposer } from "./home-composer.tsx";
-import type { ComposerSeed, FilesSeed } from "./kind-composer.tsx";
+import type { ComposerSeed } from "./kind-composer.tsx";
 import { KindPickerDialog } from "./kind-picker.tsx";
 import { type KindPicker, kindOfFormat } from "./kinds.ts";
 import { restoreLeftDraft } from "./new-task-draft.ts";
@@ -43,7 +43,7 @@ function HomeFront({ prompt, format }: { prompt?: string; format?: string }) {
     setPicker(next);
   };
   const closePicker = useCallback(() => setPicker(null), []);
-  const [files, setFiles] = useState<FilesSeed>();
+  const [files, setFiles] = useState<readonly File[]>();
   return (
     <div className="flex h-full flex-col">
       <TaskTopBar />
@@ -74,12 +74,12 @@ function HomeFront({ prompt, format }: { prompt?: string; format?: string }) {
                   autoFocus={lastPicker.current === "create"}
                   onClick={() => openPicker("create")}
                 />
-                <LocalFileDropZone onFiles={(files) => setFiles((before) => ({ files, nonce: (before?.nonce ?? 0) + 1 }))} />
+                <LocalFileDropZone onFiles={setFiles} />
               </div>
             </>
           )}
         </div>
-        <HomeComposer formatId={format} seed={seed} filesSeed={files} />
+        <HomeComposer formatId={format} seed={seed} files={files} />
       </div>
     </div>
   );

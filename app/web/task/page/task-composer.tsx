@@ -1,13 +1,10 @@
 import { type ClipboardEvent, type FormEvent, useEffect, useRef, useState, useSyncExternalStore } from "react";
-import { AttachmentList } from "../../chat/attachment-list.tsx";
 import { type PreparedAttachment, summarizeAttachments } from "../../chat/attachment-tray.ts";
 import type { ComposerState } from "../../chat/composer-state.ts";
 import type { Copying } from "../../chat/copy-attachments.ts";
 import { CopyProgress, useCopyProgress } from "../../chat/copy-progress.tsx";
-import { readDropped } from "../../chat/dropped-files.ts";
-import { FileInput, useDropZone } from "../../chat/file-chooser.tsx";
-import { filesFromClipboard } from "../../chat/prepare-attachment.ts";
 import { RestoreFocus } from "../../chat/restore-focus.tsx";
+import { useComposerFiles } from "../../chat/use-composer-files.tsx";
 import { isSendKeyEvent } from "../../foundation/look/preferences.ts";
 import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
 import { guardPrivateKey } from "../../foundation/secrets/private-key-guard.ts";
@@ -47,15 +44,13 @@ export const draftAfterSending = (draft: string, sent: string) =>
 export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
   const { draft, notice } = useSyncExternalStore(box.subscribe, box.get);
   const { tray } = box;
-  const attachments = useSyncExternalStore(tray.subscribe, tray.get);
   const [sending, setSending] = useState(false);
   const copying = useCopyProgress();
   const isSending = useRef(false);
   const textBox = useRef<HTMLTextAreaElement>(null);
-  const fileChooser = useRef<HTMLInputElement>(null);
-  const folderChooser = useRef<HTMLInputElement>(null);
+  const files = useComposerFiles(tray, textBox, disabled);
 
-  const { preparing, ready } = summarizeAttachments(attachments);
+  const { preparing, ready } = summarizeAttachments(files.attachments);
   const canSend = !disabled && !sending && !preparing && (draft.trim() !== "" || ready > 0);
 
   // Focuses the message box when the task opens.
@@ -99,38 +94,27 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
 
   function paste(event: ClipboardEvent) {
     if (disabled) return;
-    const pasted = filesFromClipboard(event.clipboardData);
+    files.paste(event);
     const text = event.clipboardData.getData("text/plain");
-    if (pasted.length) void tray.addFiles(pasted);
-    else if (text.length > MUCH_TEXT) {
-      // Chromium inserts large pasted text line by line, which freezes the page.
-      const { selectionStart, selectionEnd } = textBox.current!;
-      textBox.current!.setRangeText(text.replace(/\r\n?/g, "\n"), selectionStart, selectionEnd, "end");
-      textBox.current!.dispatchEvent(new Event("input", { bubbles: true }));
-    } else return;
+    if (event.defaultPrevented || text.length <= MUCH_TEXT) return;
     event.preventDefault();
+    // Chromium inserts large pasted text line by line, which freezes the page.
+    const { selectionStart, selectionEnd } = textBox.current!;
+    textBox.current!.setRangeText(text.replace(/\r\n?/g, "\n"), selectionStart, selectionEnd, "end");
+    textBox.current!.dispatchEvent(new Event("input", { bubbles: true }));
   }
-  const drop = useDropZone(!disabled, async (transfer) => {
-    const dropped = await readDropped(transfer);
-    if (dropped.files.length) void tray.addFiles(dropped.files);
-    for (const folder of dropped.folders) tray.addFolder(folder);
-  });
 
   const addHint = "Add files, photos or a folder";
   return (
     <form
       aria-label="Message to Velmo"
-      className="composer-card"
-      data-disabled={disabled ? "" : undefined}
+      {...files.card}
       onSubmit={(event: FormEvent) => {
         event.preventDefault();
         void send();
       }}
-      {...drop.handlers}
     >
-      <div className="pt-3 empty:hidden">
-        <AttachmentList attachments={attachments} tray={tray} words={box.words} onRemoved={() => textBox.current?.focus()} />
-      </div>
+      <div className="pt-3 empty:hidden">{files.list}</div>
       {copying.text && <CopyProgress {...copying} className="mx-4 mt-3" />}
       {notice && (
         <p role="status" className="flex gap-2 px-4 pt-3 text-small text-ink-soft [overflow-wrap:anywhere]">
@@ -171,10 +155,10 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
             </IconButton>
           }
         >
-          <MenuItem icon={<FileUp />} onSelect={() => fileChooser.current?.click()}>
+          <MenuItem icon={<FileUp />} onSelect={files.chooseFiles}>
             Add files & photos
           </MenuItem>
-          <MenuItem icon={<FolderPlus />} onSelect={() => folderChooser.current?.click()}>
+          <MenuItem icon={<FolderPlus />} onSelect={files.chooseFolder}>
             Add folders
           </MenuItem>
         </Menu>
@@ -201,9 +185,7 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
           </Button>
         </span>
       </footer>
-      {drop.over && !disabled && <div className="composer-drop">Drop files to attach</div>}
-      <FileInput inputRef={fileChooser} onFiles={tray.addFiles} />
-      <FileInput inputRef={folderChooser} folder onFiles={tray.addFolder} />
+      {files.inputs}
     </form>
   );
 }

@@ -5,7 +5,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
 import { type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
-import { newNamedTask, newTask } from "../new-task.ts";
+import { newNamedTask, newTask, openNewTask } from "../new-task.ts";
 import { engineOf, openTask } from "../running-engine.ts";
 import { takeSizeScreenshots } from "../screenshots.ts";
 
@@ -196,4 +196,36 @@ test("files that the person attaches while a task works in the same folder aren'
     const answer = await page.evaluate(([dir, id]) => velmoDesktop.local.changes.list(dir, id), [folder, id] as const);
     expect(answer.ok && answer.changes.map(({ path }) => path)).toEqual(["made.txt"]);
   });
+});
+
+test("the message boxes of new and running tasks take pasted and dropped files, and long text is pasted completely", async () => {
+  const { page } = app;
+  // Loads the page again, so that the message box is without the files of earlier tests.
+  await page.goto("http://velmo-app.localhost/");
+  const boxes = [() => page.getByRole("combobox", { name: "Message" }), () => openNewTask(page, "Notes")];
+  for (const open of boxes) {
+    const box = await open();
+    await box.evaluate((field) => {
+      const carry = (...files: string[]) => {
+        const data = new DataTransfer();
+        for (const name of files) data.items.add(new File(["Hello"], name, { type: "text/plain" }));
+        return data;
+      };
+      const event = { bubbles: true, cancelable: true };
+      field.dispatchEvent(new ClipboardEvent("paste", { ...event, clipboardData: carry("pasted.txt") }));
+      for (const type of ["dragenter", "drop"])
+        field.dispatchEvent(new DragEvent(type, { ...event, dataTransfer: carry("dropped.txt", "too.txt") }));
+    });
+    const names = () => page.getByRole("list", { name: "Attached files" }).getByRole("listitem").allTextContents();
+    await until(async () => expect(await names()).toEqual(["pasted.txt", "dropped.txt", "too.txt"]));
+    expect(await page.getByText("Drop files to attach").count()).toBe(0);
+  }
+  const box = page.getByRole("textbox", { name: "Message" });
+  await box.fill("Read: ");
+  await box.evaluate((field) => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "line\r\n".repeat(2_000));
+    field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  });
+  expect(await box.inputValue()).toBe(`Read: ${"line\n".repeat(2_000)}`);
 });

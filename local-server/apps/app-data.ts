@@ -10,10 +10,10 @@ import {
   statSync,
   writeFileSync,
 } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
 import type { DataIdentity } from "../../server-api/index.ts";
 import type { ReserveStorage } from "../storage-quota.ts";
-import { addedSince, copyStored, fitsBeside, lookAtStored } from "./copy-databases.ts";
+import { addedSince, copyStored, fitsBeside } from "./copy-databases.ts";
 
 /** One version of an app: as a chat would change it, or the accepted one if `chatId` is null. */
 export type Branch = { workspaceId: string; brimloId: number; chatId: number | null };
@@ -21,19 +21,19 @@ type App = Pick<Branch, "workspaceId" | "brimloId">;
 
 const SUBFOLDER = "app";
 /**
- * For a chat's data: the state of the accepted data that it was copied from. This file and the ones below are next to the folder with the
- * app's databases.
+ * The ids of the last entry by anybody and by a person, and the state (`stateOf`) of the data when they were stored. A copy keeps the ids.
+ * This file and the ones below are next to the folder with the app's databases.
  */
+const ENTRIES = "entries.json";
+type EntryId = "last" | "persons";
+type Entries = Record<EntryId | "state", string>;
+/** For a chat's data: the same of the accepted data that it was copied from. */
 const COPIED = "copied.json";
-type Copied = { digest: string; state: string };
-/** Markers with the state (`stateOf`) of the data when neither people nor agents had entered anything, and when no person had. */
-const NOBODYS = "nobodys";
-const NO_PERSONS = "no-persons";
-const MARKS = [NOBODYS, NO_PERSONS] as const;
-type Mark = (typeof MARKS)[number];
+/** Migration: older versions stored here in which state nobody, or no person, had entered anything. */
+const OLD_MARKS: Record<EntryId, string> = { last: "nobodys", persons: "no-persons" };
 /**
- * The state of the data that this data is compared with, such as the accepted data for a chat's copy. Updated when the app itself stores
- * something there, so that only changes by people or agents count as a difference.
+ * The id of the last entry in the data that this data is compared with: for a chat's data the accepted data, for a backup the data that
+ * replaced it. Without this file, it is the id of the last entry here.
  */
 const OTHER = "other";
 /** In a backup: a copy of the data that replaced it. */
@@ -77,9 +77,8 @@ const MAX_KEPT_BYTES = 300 * 1024 * 1024;
 
 /** Who causes an app to store data: a person, an agent, or the app itself, for example when it starts. */
 export type Doer = "person" | "agent" | "app";
-/** The markers and comparison files that matched the data before this call. They are updated after it. */
-type MatchingMarkers = { doer: Doer; marks: Mark[]; files: string[] };
-const OTHERS: Record<Doer, Mark[]> = { person: [], agent: [NO_PERSONS], app: [NOBODYS, NO_PERSONS] };
+/** `entries` is missing for a person's call, because what changes during it counts as an entry without being stored. */
+type RunningCall = { own: string; doer: Doer; isBesidePerson: boolean; entries?: Entries | undefined };
 
 function namesIn(path: string): string[] {
   try {
@@ -112,17 +111,33 @@ function stateOf(path: string): string {
   });
   return files.join();
 }
-const says = (file: string, state: string) => existsSync(file) && readFileSync(file, "utf8") === state;
+/** Older versions stored only the state. It is also the id of the entry that led to this state. */
+function readEntries(file: string): Entries {
+  const { state = "", last = state, persons = state } = readJson<Entries>(file);
+  return { state, last, persons };
+}
+/** The ids of the last entries. If the data has another state than stored, a person may have entered something since. */
+function entriesIn(path: string, state = stateOf(path)): Entries {
+  const known = readEntries(join(path, ENTRIES));
+  return known.state === state ? known : { state, last: state, persons: state };
+}
+const setEntries = (path: string, entries: Entries) => writeFileSync(join(path, ENTRIES), JSON.stringify(entries));
+function setCopied(path: string, entries: Entries) {
+  writeFileSync(join(path, COPIED), JSON.stringify(entries));
+  writeFileSync(join(path, OTHER), entries.last);
+}
 const sizeOf = (path: string): number =>
   [SUBFOLDER, THEN]
     .flatMap((folder) => namesIn(join(path, folder)).map((name) => join(path, folder, name)))
     .reduce((bytes, file) => bytes + (statSync(file, { throwIfNoEntry: false })?.size ?? 0), 0);
 
-/** Whether anything was entered in the data: by anyone, or by a person, depending on the marker. */
-function isEntered(path: string, mark: Mark, state = stateOf(path)): boolean {
-  return state !== "" && !says(join(path, mark), state);
+/** The id of the last entry when the data was created or copied. */
+function firstEntry(path: string, by: EntryId): string {
+  const old = join(path, OLD_MARKS[by]);
+  return existsSync(old) ? readFileSync(old, "utf8") : readEntries(join(path, COPIED))[by];
 }
-const setMark = (path: string, mark: Mark) => writeFileSync(join(path, mark), stateOf(path));
+/** Whether anything was entered in the data since then: by anybody, or by a person. */
+const isEntered = (path: string, by: EntryId, state?: string) => entriesIn(path, state)[by] !== firstEntry(path, by);
 
 export type AppData = ReturnType<typeof createAppData>;
 
@@ -136,14 +151,24 @@ export function createAppData(folder: string, reserve: ReserveStorage) {
   const folderOf = (branch: Branch) => join(rootOf(branch), nameOf(branch));
   const acceptedOf = (app: App) => folderOf({ ...app, chatId: null });
   /** Running calls that may store data, and whether a person used the same data at the same time. */
-  const runningCalls = new Set<{ own: string; isPersons: boolean; isBesidePerson: boolean; fitting?: MatchingMarkers }>();
+  const runningCalls = new Set<RunningCall>();
+  const callsBeside = (own: string) => [...runningCalls].filter((other) => other.own === own);
+  /** Stores the ids of the last entries after a call. `state` is the data's state before it, and `by` who caused the changes. */
+  function noteEntry({ own, doer, isBesidePerson, entries }: RunningCall, state: string, by: Doer) {
+    if (!entries || !existsSync(own)) return;
+    const now = stateOf(own);
+    const beside = callsBeside(own).filter((other) => other.entries);
+    // Changes during a person's call may be theirs. Without a stored id, they count as an entry of a person.
+    if (isBesidePerson && now !== state) for (const other of beside) other.isBesidePerson = true;
+    // An agent's call that is still running stores the ids when it ends.
+    if (isBesidePerson || (doer === "app" && beside.some((other) => other.doer === "agent"))) return;
+    // Late changes of an earlier call belong to its entry, if there is one.
+    const isNew = (id: EntryId) => now !== state && (doer === "agent" || entries[id] === firstEntry(own, id));
+    if (by !== "app" && isNew("last")) entries.last = now;
+    if (by === "person" && isNew("persons")) entries.persons = now;
+    if (now !== entries.state) setEntries(own, Object.assign(entries, { state: now }));
+  }
 
-  /** The comparison files that match this state. */
-  const matchingFiles = (app: App, state: string) =>
-    namesIn(rootOf(app)).flatMap((name) => {
-      const file = join(rootOf(app), name, OTHER);
-      return says(file, state) ? [file] : [];
-    });
   /** For each folder, the last task in the queue of tasks that read or open its databases. */
   const turns = new Map<string, Promise<void>>();
   /** Queues the work by folder: an app fails to start while its databases are being read. Reading is safe once it is running. */
@@ -155,16 +180,14 @@ export function createAppData(folder: string, reserve: ReserveStorage) {
     return done;
   }
   const copyFrom = (path: string, to: string) => queueByFolder(path, () => copyStored(join(path, SUBFOLDER), to));
-  const digestOf = (path: string) => queueByFolder(path, () => lookAtStored(join(path, SUBFOLDER), join(dirname(path), LOOK)));
   /** Creates a chat's data as a new copy of the accepted data. */
   async function copyAccepted(branch: Branch, own: string) {
     const accepted = acceptedOf(branch);
-    const state = stateOf(accepted);
+    const entries = entriesIn(accepted);
     const copy = `${own}.new`;
-    const digest = await copyFrom(accepted, join(copy, SUBFOLDER));
-    writeFileSync(join(copy, COPIED), JSON.stringify({ digest, state } satisfies Copied));
-    writeFileSync(join(copy, OTHER), state);
-    for (const mark of MARKS) setMark(copy, mark);
+    await copyFrom(accepted, join(copy, SUBFOLDER));
+    setCopied(copy, entries);
+    setEntries(copy, { ...entries, state: stateOf(copy) });
     // Keep the id of the previous copy, so that open pages continue with the new one, which has all of their data.
     if (existsSync(join(own, IDENTITY))) copyFileSync(join(own, IDENTITY), join(copy, IDENTITY));
     else identify(copy, identify(accepted).id);
@@ -224,7 +247,7 @@ export function createAppData(folder: string, reserve: ReserveStorage) {
   const enteredOf = (app: App): number[] =>
     backupVersions(app).filter((version) => {
       const place = join(rootOf(app), `${KEPT}${version}`);
-      return isEntered(place, NOBODYS) || existsSync(join(place, COPIED));
+      return isEntered(place, "last") || existsSync(join(place, COPIED));
     });
   /** What a backup contains and the data that it was copied from lacks. If that data is gone, compares with this version's data. */
   const missingIn = (branch: Branch, name: string) => {
@@ -276,7 +299,7 @@ export function createAppData(folder: string, reserve: ReserveStorage) {
         bytes += sizeOf(place);
         // The newest backup is kept whatever its size.
         if ((index < MAX_KEPT && (!index || bytes < MAX_KEPT_BYTES)) || existsSync(join(place, ONLY))) continue;
-        const isOnly = isEntered(place, NO_PERSONS) && (await missingIn({ ...app, chatId: null }, name)).isMore;
+        const isOnly = isEntered(place, "persons") && (await missingIn({ ...app, chatId: null }, name)).isMore;
         // The backup may have been restored during the comparison.
         if (!existsSync(place)) continue;
         writeFileSync(join(place, isOnly ? ONLY : CLEARED), "");
@@ -284,7 +307,7 @@ export function createAppData(folder: string, reserve: ReserveStorage) {
       }
     },
     /** Whether the accepted data contains more than the app's initial data. `state` is its current state. */
-    holdsAnything: (app: App, state: string): boolean => isEntered(acceptedOf(app), NOBODYS, state),
+    holdsAnything: (app: App, state: string): boolean => isEntered(acceptedOf(app), "last", state),
     /** Copies the accepted data. Returns the copy's name. */
     async copyAside(app: App): Promise<string> {
       const name = this.next();
@@ -348,26 +371,27 @@ export function createAppData(folder: string, reserve: ReserveStorage) {
     async identity(branch: Branch): Promise<DataIdentity> {
       return identify(await this.begin(branch));
     },
-    /** Whether the chat's data is an outdated copy: the accepted data has changed since, and nothing was entered in the copy. */
-    isBehind(branch: Branch): boolean {
-      const [own, accepted] = [folderOf(branch), acceptedOf(branch)];
-      if (branch.chatId === null || !existsSync(own) || !existsSync(accepted) || isEntered(own, NOBODYS)) return false;
-      return readJson<Copied>(join(own, COPIED)).state !== stateOf(accepted);
+    /** Whether the chat's data and the accepted data were changed since the copy was made. */
+    changedSides(branch: Branch): { own: boolean; accepted: boolean } {
+      const [own, accepted] = [entriesIn(folderOf(branch)).last, entriesIn(acceptedOf(branch)).last];
+      const copied = readEntries(join(folderOf(branch), COPIED)).last;
+      return { own: isEntered(folderOf(branch), "last") && own !== accepted, accepted: accepted !== copied };
     },
     /** Whether the accepted data has entries that the chat's copy lacks. */
-    async lacksNewEntries(branch: Branch): Promise<boolean> {
-      const [own, accepted] = [folderOf(branch), acceptedOf(branch)];
-      const state = stateOf(accepted);
-      if (branch.chatId === null || !state || !existsSync(own) || says(join(own, OTHER), state)) return false;
-      // The state may differ for identical content.
-      return (await digestOf(accepted)) !== readJson<Copied>(join(own, COPIED)).digest;
+    lacksNewEntries(branch: Branch): boolean {
+      if (branch.chatId === null || !existsSync(folderOf(branch)) || !existsSync(acceptedOf(branch))) return false;
+      return this.changedSides(branch).accepted;
+    },
+    /** Whether the chat's data is an outdated copy: the accepted data has changed since, and nothing was entered in the copy. */
+    isBehind(branch: Branch): boolean {
+      return this.lacksNewEntries(branch) && !this.changedSides(branch).own;
     },
     /** Copies the accepted data again if the chat's copy is outdated. The chat's app must not be running. */
     async renew(branch: Branch) {
       if (this.isBehind(branch)) await copyAccepted(branch, folderOf(branch));
     },
     /**
-     * Runs work that may store data, and updates the markers of who entered something. `by` is called afterwards and returns who it was.
+     * Runs work that may store data, and updates the ids of the last entries. `by` is called afterwards and returns who it was.
      * `isGiven` is false for a person's call without arguments, such as polling: it doesn't count as an entry.
      */
     async storing<Result>(
@@ -378,80 +402,58 @@ export function createAppData(folder: string, reserve: ReserveStorage) {
       const own = folderOf(branch);
       const isPersons = doer === "person";
       if (isPersons && !isGiven) return work();
-      const beside = [...runningCalls].filter((other) => other.own === own);
-      const fitting: MatchingMarkers = { doer, marks: [], files: [] };
-      if (!isPersons) {
-        const state = stateOf(own);
-        // Parallel calls, for example of two pages that open at the same time, see each other's partial changes.
-        const others = beside.flatMap((other) => (other.fitting?.doer === doer && !other.isBesidePerson ? [other.fitting] : []));
-        const isFitting = (mark: Mark) =>
-          !state || says(join(own, mark), state) || others.some(({ marks }) => marks.includes(mark));
-        fitting.marks = MARKS.filter(isFitting);
-        // Data from before a chat's steps is only compared to find changes by people. So changes by agents update these files too.
-        const known = matchingFiles(branch, state).filter((file) => doer === "app" || basename(dirname(file)).startsWith(STEP));
-        fitting.files = [...new Set([...known, ...others.flatMap(({ files }) => files)])];
-      }
-      const doing = { own, isPersons, isBesidePerson: beside.some((other) => other.isPersons), fitting };
+      const beside = callsBeside(own);
+      const state = isPersons ? "" : stateOf(own);
+      // Parallel calls share the ids, because each sees the partial changes of the others.
+      const shared = beside.find((other) => other.entries && !other.isBesidePerson)?.entries;
+      const entries = isPersons ? undefined : (shared ?? entriesIn(own, state));
+      const doing = { own, doer, isBesidePerson: beside.some((other) => other.doer === "person"), entries };
       if (isPersons) for (const other of beside) other.isBesidePerson = true;
       runningCalls.add(doing);
       try {
         return await work();
       } finally {
         runningCalls.delete(doing);
-        // Changes during a person's call may be theirs, so they don't update the markers. The data may have been deleted in the meantime.
-        if (!isPersons && !doing.isBesidePerson && existsSync(own)) {
-          for (const mark of OTHERS[by()]) if (fitting.marks.includes(mark)) setMark(own, mark);
-          for (const file of fitting.files) if (existsSync(file)) writeFileSync(file, stateOf(own));
-        }
+        noteEntry(doing, state, by());
       }
     },
     /** Whether data entered by people would be lost if the chat's data, or with `inAll` all data of the app, were deleted. */
     holdsEntries(branch: Branch, inAll = false): boolean {
       const others = inAll ? ["accepted", ...backupVersions(branch).map((version) => `${KEPT}${version}`)] : [];
-      return [nameOf(branch), ...others].some((name) => isEntered(join(rootOf(branch), name), NO_PERSONS));
+      return [nameOf(branch), ...others].some((name) => isEntered(join(rootOf(branch), name), "persons"));
     },
 
-    /** Whether the chat's data and the accepted data were changed since the copy was made. Both apps must have ended. */
-    async changedSides(branch: Branch): Promise<{ own: boolean; accepted: boolean }> {
-      const [own, accepted] = [folderOf(branch), acceptedOf(branch)];
-      const copied = readJson<Copied>(join(own, COPIED));
-      if (!existsSync(own) || !isEntered(own, NOBODYS)) return { own: false, accepted: true };
-      if (!stateOf(accepted) || says(join(own, OTHER), stateOf(accepted))) return { own: true, accepted: false };
-      const [mine, theirs] = [await digestOf(own), await digestOf(accepted)];
-      return { own: mine !== theirs && mine !== copied.digest, accepted: theirs !== copied.digest };
-    },
-    /** A digest of all stored content. */
-    digestOf: (app: App, name: string): Promise<string> => digestOf(join(rootOf(app), name)),
-    /** Copies data, even while its app is running. Returns the digest of the content. */
-    async copy(app: App, source: string, name: string): Promise<string> {
+    /** Whether the same was entered in both. */
+    isSame: (app: App, name: string, other: string): boolean =>
+      entriesIn(join(rootOf(app), name)).last === entriesIn(join(rootOf(app), other)).last,
+    /** Copies data, even while its app is running. */
+    async copy(app: App, source: string, name: string) {
       const [from, to] = [join(rootOf(app), source), join(rootOf(app), name)];
-      const unmarked = MARKS.filter((mark) => !isEntered(from, mark));
-      const digest = await copyFrom(from, join(to, SUBFOLDER));
-      for (const mark of unmarked) setMark(to, mark);
-      for (const file of [COPIED, PROGRAM]) if (existsSync(join(from, file))) copyFileSync(join(from, file), join(to, file));
-      return digest;
+      const entries = entriesIn(from);
+      await copyFrom(from, join(to, SUBFOLDER));
+      setEntries(to, { ...entries, state: stateOf(to) });
+      for (const file of [COPIED, PROGRAM, ...Object.values(OLD_MARKS)])
+        if (existsSync(join(from, file))) copyFileSync(join(from, file), join(to, file));
     },
-    /** Whether the other data was changed since `rememberOther`, or since `keepStep` copied it here. */
-    async isOtherUsed(app: App, name: string, other: string): Promise<boolean> {
+    /** Whether the other data was changed since `rememberOther`, or since it was copied here. For a chat's steps: by people. */
+    isOtherUsed(app: App, name: string, other: string): boolean {
       const [place, beside] = [join(rootOf(app), name), join(rootOf(app), other)];
-      if (says(join(place, OTHER), stateOf(beside))) return false;
-      // The state may differ for identical content, such as a copy.
-      const then = join(place, existsSync(join(place, THEN)) ? THEN : SUBFOLDER);
-      return (await digestOf(beside)) !== (await lookAtStored(then, join(rootOf(app), LOOK)));
+      const by = name.startsWith(STEP) ? "persons" : "last";
+      const known = existsSync(join(place, OTHER)) ? readFileSync(join(place, OTHER), "utf8") : entriesIn(place)[by];
+      return entriesIn(beside)[by] !== known;
     },
-    /** Stores a copy of the other data for later comparison, unless `isRight` returns false after copying. Returns the digest. */
-    async rememberOther(app: App, name: string, other: string, isRight = () => true): Promise<string> {
+    /** Stores a copy of the other data for later comparison, unless `isRight` returns false after copying. */
+    async rememberOther(app: App, name: string, other: string, isRight = () => true) {
       const [place, beside] = [join(rootOf(app), name), join(rootOf(app), other)];
-      const state = stateOf(beside);
+      const { last } = entriesIn(beside);
       const copy = join(rootOf(app), LOOK + randomUUID());
-      const digest = await copyFrom(beside, copy);
+      await copyFrom(beside, copy);
       // The folder may have been moved during the copy.
       const isKept = isRight() && existsSync(place);
       rmSync(isKept ? join(place, THEN) : copy, { recursive: true, force: true });
-      if (!isKept) return digest;
+      if (!isKept) return;
       renameSync(copy, join(place, THEN));
-      writeFileSync(join(place, OTHER), state);
-      return digest;
+      writeFileSync(join(place, OTHER), last);
     },
     /** The texts added to the other data since then. */
     async addedToOther(app: App, name: string, other: string): Promise<string[]> {
@@ -462,8 +464,8 @@ export function createAppData(folder: string, reserve: ReserveStorage) {
     /** Runs work that can query whether a person has used this version's data since the work began. */
     async besidePeople<Result>(branch: Branch, work: (isBesidePerson: () => boolean) => Promise<Result>): Promise<Result> {
       const own = folderOf(branch);
-      const isBesidePerson = [...runningCalls].some((other) => other.own === own && other.isPersons);
-      const doing = { own, isPersons: false, isBesidePerson };
+      const isBesidePerson = callsBeside(own).some((other) => other.doer === "person");
+      const doing = { own, doer: "agent" as const, isBesidePerson };
       runningCalls.add(doing);
       try {
         return await work(() => doing.isBesidePerson);
@@ -474,10 +476,8 @@ export function createAppData(folder: string, reserve: ReserveStorage) {
     /** Copies the chat's data before an answer first changes this version of the app. The copy belongs to that position in the chat. */
     async keepStep(branch: Branch & { chatId: number }, sequence: number) {
       const name = `${STEP}${branch.chatId}-${sequence}`;
-      const state = stateOf(folderOf(branch));
       reserve(branch.workspaceId, sizeOf(folderOf(branch)));
       await this.copy(branch, nameOf(branch), name);
-      writeFileSync(join(rootOf(branch), name, OTHER), state);
     },
     /** These copies with their positions in the chat, earliest first. */
     steps(branch: Branch & { chatId: number }): { name: string; sequence: number }[] {
@@ -487,12 +487,8 @@ export function createAppData(folder: string, reserve: ReserveStorage) {
       return steps.sort((one, other) => one.sequence - other.sequence);
     },
     /** Prepares this data to become a chat's data, as if it had been copied from the given accepted data. */
-    async standsOn(app: App, name: string, accepted: string) {
-      const [place, base] = [join(rootOf(app), name), join(rootOf(app), accepted)];
-      const copied: Copied = { digest: await digestOf(base), state: stateOf(base) };
-      writeFileSync(join(place, COPIED), JSON.stringify(copied));
-      writeFileSync(join(place, OTHER), copied.state);
-    },
+    standsOn: (app: App, name: string, accepted: string) =>
+      setCopied(join(rootOf(app), name), entriesIn(join(rootOf(app), accepted))),
     /**
      * Gives the accepted data the id of the chat's data, so that open pages of the chat's version continue with it. Only if it contains all
      * of that data.

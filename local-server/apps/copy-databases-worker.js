@@ -1,20 +1,11 @@
 // Worker thread that reads and copies the databases of apps, so that large ones don't block the server.
-const { createHash } = require("node:crypto");
-const { copyFileSync, existsSync, mkdirSync, readFileSync, readdirSync, rmSync } = require("node:fs");
+const { copyFileSync, existsSync, mkdirSync, readdirSync, rmSync } = require("node:fs");
 const { createRequire } = require("node:module");
 const { join } = require("node:path");
 const { pathToFileURL } = require("node:url");
 const { deserialize } = require("node:v8");
 const { parentPort, workerData } = require("node:worker_threads");
 const Database = createRequire(workerData.base)("libsql");
-
-/** Byte ranges of the SQLite header that change when a database is copied, though its content is the same. */
-const UNSTEADY = [
-  [18, 20],
-  [24, 28],
-  [40, 44],
-  [92, 100],
-];
 
 /**
  * Attaches databases under the given names, and runs the work. Attached databases are closed by `detach`. A database that was opened
@@ -37,29 +28,16 @@ function reading(files, work) {
   }
 }
 
-/** Copies a folder of databases in a consistent state, even while an app uses them. Returns a digest of the content. */
+/** Copies a folder of databases in a consistent state, even while an app uses them. */
 function copy({ from, to }) {
   rmSync(to, { recursive: true, force: true });
   mkdirSync(to, { recursive: true, mode: 0o700 });
-  const hash = createHash("sha256");
-  for (const name of existsSync(from) ? readdirSync(from).sort() : []) {
+  for (const name of existsSync(from) ? readdirSync(from) : []) {
     const [source, target] = [join(from, name), join(to, name)];
-    if (!name.endsWith(".sqlite")) {
-      // Skip journal files: `vacuum into` copies the complete database.
-      if (!/\.sqlite-/.test(name)) copyFileSync(source, target);
-      continue;
-    }
-    const isEmpty = reading({ stored: source }, (database) => {
-      database.prepare("vacuum stored into ?").run(target);
-      return !database.prepare("select 1 from stored.sqlite_schema limit 1").get();
-    });
-    // Exclude scheduled alarms (metadata.sqlite) and empty databases from the digest: they aren't app data.
-    if (name === "metadata.sqlite" || isEmpty) continue;
-    const content = readFileSync(target);
-    for (const [start, end] of UNSTEADY) content.fill(0, start, end);
-    hash.update(`${name}\0`).update(content);
+    if (name.endsWith(".sqlite")) reading({ stored: source }, (database) => database.prepare("vacuum stored into ?").run(target));
+    // Skip journal files: `vacuum into` copies the complete database.
+    else if (!/\.sqlite-/.test(name)) copyFileSync(source, target);
   }
-  return hash.digest("base64url");
 }
 
 /** Maximum rows of a table that are compared. */
@@ -166,10 +144,8 @@ function fits(folders) {
 
 parentPort.on("message", ({ id, order }) => {
   try {
-    if (order.than) return parentPort.postMessage({ id, answer: order.isForm ? fits(order) : added(order) });
-    const digest = copy(order);
-    if (order.isLook) rmSync(order.to, { recursive: true, force: true });
-    parentPort.postMessage({ id, answer: digest });
+    const work = order.to ? copy : order.isForm ? fits : added;
+    parentPort.postMessage({ id, answer: work(order) });
   } catch (error) {
     parentPort.postMessage({ id, failure: String(error) });
   }

@@ -1,8 +1,7 @@
-import { randomUUID } from "node:crypto";
 import { Worker } from "node:worker_threads";
 import COPYING from "./copy-databases-worker.js?raw";
 
-type Order = { from: string; to: string; isLook?: true } | { from: string; than: string; isForm?: true };
+type Order = { from: string; to: string } | { from: string; than: string; isForm?: true };
 type WorkerReply = { id: number; answer: unknown; failure?: string };
 type Waiting = { resolve: (answer: unknown) => void; reject: (error: Error) => void };
 
@@ -38,11 +37,8 @@ function order<Result>(asked: Order): Promise<Result> {
   return answer as Promise<Result>;
 }
 
-/** Copies a folder of databases, even while apps use them. Returns a digest of the content. */
-export const copyStored = (from: string, to: string) => order<string>({ from, to });
-/** Returns the same digest without a lasting copy. `beside` is the path prefix of a temporary one. */
-export const lookAtStored = (from: string, beside: string) =>
-  order<string>({ from, to: `${beside}-${randomUUID()}`, isLook: true });
+/** Copies a folder of databases, even while apps use them. */
+export const copyStored = (from: string, to: string) => order<void>({ from, to });
 /**
  * Compares the data with an older copy: the added texts, whether it has anything that the copy lacks, and whether it has more than the copy
  * has in its place.

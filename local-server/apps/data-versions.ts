@@ -87,14 +87,14 @@ export function createDataVersions({ store, apps, data, code, codeStore, brimlos
   async function backUpData(branch: Branch, author: ChatAuthor, chatId: number | null) {
     const { workspaceId } = branch;
     const copy = data.next();
-    const digest = await data.copy(branch, data.nameOf(branch), copy);
+    await data.copy(branch, data.nameOf(branch), copy);
     let version = 0;
     together(workspaceId, author, () => {
       version = code.mark(workspaceId, chatId);
       return new Map([[branch.brimloId, [[copy, data.keptAs(version)]]]]);
     });
     data.isFrom(branch, version);
-    return { version, digest };
+    return version;
   }
   function reportChangedData(workspaceId: string, chatId: number, author: ChatAuthor, { branch, version }: Written) {
     const { brimloId, chatId: own } = branch;
@@ -156,7 +156,7 @@ export function createDataVersions({ store, apps, data, code, codeStore, brimlos
       if (!agreed?.acceptLoss) {
         const reasons = [
           ...(isOthers ? [`“${title}” works in another way by now, and may not show these entries.`] : []),
-          ...((await isUsedSince(branch, kept)) ? [await usedSince(branch, kept, title)] : []),
+          ...(isUsedSince(branch, kept) ? [await usedSince(branch, kept, title)] : []),
         ];
         if (reasons.length) throw new PublicError(`Entries lost: ${reasons.join(" ")}`);
       }
@@ -223,19 +223,20 @@ export function createDataVersions({ store, apps, data, code, codeStore, brimlos
       // The change may have been undone in the meantime.
       const known = last && data.has(branch, data.keptAs(last.version)) ? last : null;
       return data.besidePeople(branch, async (isBesidePerson) => {
-        const copied = known ? null : await backUpData(branch, turn.author, turn.chatId);
-        const written = known ?? { branch, version: copied!.version };
+        const written = known ?? { branch, version: await backUpData(branch, turn.author, turn.chatId) };
         const kept = data.keptAs(written.version);
-        if (copied) data.willTell(branch, written.version, turn.chatId);
+        if (!known) data.willTell(branch, written.version, turn.chatId);
         // Data that people enter between two steps or during one must not be attributed to the agent.
-        const isAgents = !known || !(await isUsedSince(branch, kept));
+        const isAgents = !known || !isUsedSince(branch, kept);
         try {
           return await work();
         } finally {
-          // If the data can't be read, treat it as changed.
-          const digest = await data.rememberOther(branch, kept, place, () => isAgents && !isBesidePerson()).catch(() => "");
-          if (digest === copied?.digest) data.remove(branch, kept);
-          else answer.set(key, written);
+          if (!known && !isUsedSince(branch, kept)) data.remove(branch, kept);
+          else {
+            // If the data can't be copied, an undo asks once too often.
+            await data.rememberOther(branch, kept, place, () => isAgents && !isBesidePerson()).catch(() => {});
+            answer.set(key, written);
+          }
         }
       });
     },
@@ -299,12 +300,14 @@ export function createDataVersions({ store, apps, data, code, codeStore, brimlos
     tellCutOff() {
       for (const { branch, chat, version } of data.untold()) {
         const { workspaceId } = branch;
-        void (async () => {
+        try {
           const [now, before] = [data.nameOf(branch), data.keptAs(version)];
-          if ((await data.digestOf(branch, now)) === (await data.digestOf(branch, before))) return data.remove(branch, before);
-          if (chats.list(workspaceId).some(({ id }) => id === chat) && !code.mergeOf(workspaceId, version))
+          if (data.isSame(branch, now, before)) data.remove(branch, before);
+          else if (chats.list(workspaceId).some(({ id }) => id === chat) && !code.mergeOf(workspaceId, version))
             reportChangedData(workspaceId, chat, VELMO, { branch, version });
-        })().catch((error) => console.error("a chat can't say what its agent entered last:", error));
+        } catch (error) {
+          console.error("a chat can't say what its agent entered last:", error);
+        }
       }
     },
 
@@ -314,7 +317,7 @@ export function createDataVersions({ store, apps, data, code, codeStore, brimlos
       for (const { content } of firstChanges(workspaceId, chatId, from)) {
         const branch = branchOf(workspaceId, chatId, content.entries!)!;
         const kept = data.keptAs(content.version);
-        if (await isUsedSince(branch, kept)) sentences.push(await usedSince(branch, kept, content.entries!.title));
+        if (isUsedSince(branch, kept)) sentences.push(await usedSince(branch, kept, content.entries!.title));
       }
       return sentences;
     },
@@ -331,7 +334,7 @@ export function createDataVersions({ store, apps, data, code, codeStore, brimlos
         // Data in the chat's own version was already restored with its changes.
         if (content.entries!.ofChat) continue;
         const branch = branchOf(workspaceId, chatId, content.entries!)!;
-        const isUsed = await isUsedSince(branch, data.keptAs(content.version));
+        const isUsed = isUsedSince(branch, data.keptAs(content.version));
         const next = await bringBack(branch, content.version, by, { acceptLoss: true });
         if (next && isUsed) told.push(next);
       }

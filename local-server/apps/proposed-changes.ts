@@ -94,7 +94,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         const usedSince = new Set<number>();
         for (const { id } of entered) {
           const [app, step] = [{ workspaceId, brimloId: id }, staying.has(id) ? steps.get(id) : null];
-          if (step && (await data.isOtherUsed(app, step.name, own))) usedSince.add(id);
+          if (step && data.isOtherUsed(app, step.name, own)) usedSince.add(id);
           if (step) await data.rememberOther(app, own, step.name);
         }
         // Check again, because calls that were running may have stored data.
@@ -197,20 +197,18 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
       ]);
       await apps.running.replace(branches, async () => {
         const [own, accepted] = [data.nameOf({ chatId }), data.nameOf({ chatId: null })];
-        const found = await Promise.all(
-          changed.map(async (app) => {
-            const place = { workspaceId, brimloId: app.id };
-            const sides = await data.changedSides({ ...place, chatId });
-            const isFirst = !data.has(place, accepted);
-            return {
-              app,
-              place,
-              isFirst,
-              isChats: isFirst || (sides.own && !sides.accepted),
-              isTwice: sides.own && sides.accepted,
-            };
-          }),
-        );
+        const found = changed.map((app) => {
+          const place = { workspaceId, brimloId: app.id };
+          const sides = data.changedSides({ ...place, chatId });
+          const isFirst = !data.has(place, accepted);
+          return {
+            app,
+            place,
+            isFirst,
+            isChats: isFirst || (sides.own && !sides.accepted),
+            isTwice: sides.own && sides.accepted,
+          };
+        });
         const usedTwice = found.flatMap(({ app, isFirst, isTwice }) => (isTwice && !isFirst ? [app] : []));
         if (!isReady(workspaceId, chatId, through, { usedTwice, broken }, options)) return;
         // Back up the accepted data: the new code will use it and may change it.
@@ -307,7 +305,7 @@ export function createProposedChanges({ apps, data, entries, code, codeStore, br
         for (const app of changed) {
           if (await data.fits(app, kept, accepted)) continue;
           goingBack.push(app);
-          if (data.has(app, kept)) await data.standsOn(app, accepted, kept);
+          if (data.has(app, kept)) data.standsOn(app, accepted, kept);
         }
         entries.together(workspaceId, author, () => {
           const used = new Set(goingBack.filter((app) => data.holdsEntries({ ...app, chatId })));

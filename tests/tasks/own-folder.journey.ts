@@ -62,14 +62,16 @@ test("a person's own folder needs permission first; its new documents open, and 
   await page.getByRole("link", { name: "New task" }).first().click();
   await plate.waitFor({ state: "detached" });
   await page.goBack();
-  await plate.waitFor();
+  // The panel of a reopened task shows the running app.
+  const preview = page.getByRole("tab", { name: "Preview", selected: true });
+  await preview.waitFor();
   await documents.waitFor();
 
   // The window's side panel covers the task's panel.
   await button("Open side panel").click();
-  await plate.waitFor({ state: "detached" });
+  await preview.waitFor({ state: "detached" });
   // Another control, such as "Publish", may be in the place of the closed button: the focus must not move there.
   await page.getByRole("button", { name: /^Close panel/ }).press("Enter");
   await page.locator(":focus").and(button("Open side panel")).waitFor({ timeout: 3_000 });
-  await plate.waitFor();
+  await preview.waitFor();
 });

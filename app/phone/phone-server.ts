@@ -26,7 +26,7 @@ const REPORTS: Record<string, number> = {
   "POST /guard/approve": LIMITS.approve,
 };
 
-const FILE_TOOL: ToolDescriptor = {
+export const FILE_TOOL: ToolDescriptor = {
   name: "send_file_to_phone",
   title: "Send a file to the phone",
   description:

@@ -159,7 +159,21 @@ const studio: UserConfig = {
   },
 };
 
+/** Pages of the test flavour: all controls at `/gallery`, and the message box at `/gallery/composer`. */
+const gallery: UserConfig = {
+  root: join(root, "tests"),
+  logLevel: "warn",
+  plugins: [react(), tailwind()],
+  build: {
+    outDir: join(app, "web"),
+    emptyOutDir: false,
+    target: "chrome140",
+    chunkSizeWarningLimit: 1_000,
+    rollupOptions: { input: ["index", "composer"].map((page) => join(root, "tests/gallery", `${page}.html`)) },
+  },
+};
+
 export default defineConfig(({ mode }) => {
   const program = programs[mode];
-  return program ? library(program) : studio;
+  return program ? library(program) : mode === "gallery" ? gallery : studio;
 });

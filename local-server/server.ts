@@ -63,21 +63,21 @@ export async function startServer({ port, studioDir = null, ...options }: Server
     // The client may disconnect at any moment, also while the request is being rejected.
     socket.on("error", () => socket.destroy());
     const path = (request.url ?? "").split("?")[0]!;
-    const refuse = (status: string) => void socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
+    const rejectUpgrade = (status: string) => void socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\n\r\n`);
     const site = services.sites.find(request.headers.host);
     if (site !== undefined) {
-      if (!site || !mayVisit(services, site, request)) return refuse("403 Forbidden");
+      if (!site || !mayVisit(services, site, request)) return rejectUpgrade("403 Forbidden");
       return sockets.handleUpgrade(request, socket, head, (client) => void serveSite(services, site, request, client));
     }
     const visitor = visitorOf(request, port, services.settings().publicUrl);
-    if (visitor === "stranger") return refuse("403 Forbidden");
+    if (visitor === "stranger") return rejectUpgrade("403 Forbidden");
     if (path === "/api") {
       sockets.handleUpgrade(request, socket, head, (client) => serveSession(services, client, visitor));
     } else if (path.startsWith("/coworkers/")) {
       const session = bearerSession(services, request);
-      if (!session) return refuse("401 Unauthorized");
+      if (!session) return rejectUpgrade("401 Unauthorized");
       sockets.handleUpgrade(request, socket, head, (client) => followCoworkers(services.agents, session, client));
-    } else refuse("404 Not Found");
+    } else rejectUpgrade("404 Not Found");
   });
   console.log(`serving on ${url}`);
   return {

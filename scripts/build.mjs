@@ -49,7 +49,7 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
     {
       // The studio and its flavour are built in one step, so that both use the same server.
       name: "studio",
-      sources: ["app/web", "app/bridge", "app/common", "server-api", "site"],
+      sources: ["app/web", "app/bridge", "app/common", "server-api", "site", "tests/gallery"],
       settings: { flavor, serverHost, passwordSalt, checkoutScriptUrl, site },
       output: join(out, "web/index.html"),
       make: async () => {
@@ -64,6 +64,7 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
         Object.assign(process.env, values);
         try {
           await run({ configFile: config, mode: "studio", root: join(root, "app/web") });
+          if (flavor.name === "test") await run({ configFile: config, mode: "gallery" });
         } finally {
           // Restore the environment for processes that are started after the build, such as the agent's commands.
           for (const { name, value } of before) {

@@ -50,7 +50,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
     (phone === undefined || phone === socket.remoteAddress) &&
     isSame(url.split("?", 1)[0]!, route);
 
-  function refuse(response: ServerResponse, status: number, text: string) {
+  function sendError(response: ServerResponse, status: number, text: string) {
     response.writeHead(status, { "content-type": "text/plain; charset=utf-8" }).end(text);
   }
 
@@ -59,7 +59,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
     response.setHeader("cache-control", "no-store");
     response.setHeader("x-content-type-options", "nosniff");
     if (!isRight(request)) {
-      refuse(response, 404, "Not found");
+      sendError(response, 404, "Not found");
       if (++wrongRequests === MAX_WRONG_REQUESTS) response.once("close", close);
       return;
     }
@@ -70,7 +70,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
     const stats = await apk?.stat();
     if (!apk || !stats?.isFile()) {
       await apk?.close();
-      return refuse(response, 410, "This APK is no longer on the computer.");
+      return sendError(response, 410, "This APK is no longer on the computer.");
     }
     response.writeHead(200, {
       "content-type": "application/vnd.android.package-archive",

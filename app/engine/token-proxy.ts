@@ -43,12 +43,12 @@ export async function startTokenProxy(
   const key = randomBytes(32).toString("hex");
 
   async function serve(request: IncomingMessage, response: ServerResponse) {
-    if (!bearerMatches(request, key)) return refuse(response, 401, "unauthorized");
-    if (request.method !== "GET" && request.method !== "POST") return refuse(response, 405, "method not allowed");
+    if (!bearerMatches(request, key)) return sendError(response, 401, "unauthorized");
+    if (request.method !== "GET" && request.method !== "POST") return sendError(response, 405, "method not allowed");
     const target = upstreamUrl(routes, request.url);
-    if (!target) return refuse(response, 404, "not found");
+    if (!target) return sendError(response, 404, "not found");
     const body = request.method === "POST" ? await readBody(request, MAX_BODY) : undefined;
-    if (body === null) return refuse(response, 413, "request too large");
+    if (body === null) return sendError(response, 413, "request too large");
 
     const hungUp = new AbortController();
     response.once("close", () => hungUp.abort());
@@ -62,7 +62,7 @@ export async function startTokenProxy(
     try {
       upstream = await ask(target, request, body, hungUp.signal);
     } catch {
-      return refuse(response, 502, "Velmo could not be reached.");
+      return sendError(response, 502, "Velmo could not be reached.");
     }
     const check = /^\/code\/chat\/completions(?:\?|$)/.test(request.url ?? "") ? createAnswerCheck(body) : null;
     await forwardResponse(upstream, response, held, check);
@@ -117,7 +117,7 @@ export function upstreamUrl(routes: Routes, target: unknown): string | null {
 
 const errorBody = (message: string) => ({ error: { message, type: "velmo_desktop_proxy" } });
 
-function refuse(response: ServerResponse, status: number, message: string) {
+function sendError(response: ServerResponse, status: number, message: string) {
   if (!response.destroyed) sendJson(response, status, errorBody(message));
 }
 
@@ -144,7 +144,7 @@ async function forwardResponse(
     const sentence = restatedFailure(start, status);
     if (sentence) {
       body.destroy();
-      return refuse(response, status >= 500 ? 502 : status, sentence);
+      return sendError(response, status >= 500 ? 502 : status, sentence);
     }
   }
   const headers = Object.entries(upstream.headers).filter(([name]) => !REMOVED_RESPONSE_HEADERS.has(name));

@@ -11,6 +11,7 @@ import type { ActionAnswer, ActionFields, ActionName, PublishedSite } from "../b
 import { isRecord } from "../common/is-record.ts";
 import type { Turns } from "../engine/events/turns.ts";
 import type { Chats } from "./chats.ts";
+import { CHOOSE_FOLDER } from "./choose-folder.ts";
 import type { Folders } from "./folders.ts";
 import type { WorkspaceGit } from "./git.ts";
 import type { NetworkWatch } from "./network-watch.ts";
@@ -52,7 +53,6 @@ type Collaborators = {
   restartEngine: (window: BaseWindow) => Promise<LocalStart>;
 };
 
-export const CHOOSE_FOLDER = { ok: false, message: "Choose a project folder first." } as const;
 const DONE = { ok: true } as const;
 const LOG_LINES = 500;
 const text = (value: unknown) => (typeof value === "string" ? value : "");

@@ -2,8 +2,10 @@
  * Local HTTP server for the agent's phone. The guard inside the mobile runtime reports each step here and waits for approval. The coding
  * engine gets the tool that copies files to the phone. Both have their own token.
  */
+
 import { randomBytes } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { createKeyedQueue } from "../common/keyed-queue.ts";
 import { bearerMatches, type ListenOptions, listenOnLoopback, readBody, sendJson } from "../common/loopback-server.ts";
 import { createToolHandler, type ToolArguments, type ToolDescriptor } from "../tools/tool-server.ts";
 import {
@@ -26,7 +28,7 @@ const REPORTS: Record<string, number> = {
   "POST /guard/approve": LIMITS.approve,
 };
 
-const FILE_TOOL: ToolDescriptor = {
+export const FILE_TOOL: ToolDescriptor = {
   name: "send_file_to_phone",
   title: "Send a file to the phone",
   description:
@@ -71,7 +73,7 @@ export async function startPhoneServer(options: Options) {
   const { getMode, isOn = () => true, decide, judge = judgeAction, sendFile, version } = options;
   const guardToken = newToken();
   const mcpToken = newToken();
-  let last: Promise<unknown> = Promise.resolve();
+  const inQueue = createKeyedQueue();
   /** Increased to cancel all "Don't ask again" choices. */
   let round = 0;
   /** One entry for each stopped task. See `IsOtherTask`. */
@@ -115,12 +117,10 @@ export async function startPhoneServer(options: Options) {
     const question = { task: String(facts.task ?? ""), gone };
     open.add(question);
     const { signal } = gone;
-    const mine = last.then(async () => {
+    const decision = await inQueue("prompt", async () => {
       if (signal.aborted) return "deny";
       return mode() === "uninterrupted" ? "allow" : decide({ verdict, facts }, { signal });
-    });
-    last = mine.catch(() => {});
-    const decision = await mine
+    })
       .catch((error) => {
         console.warn("[velmo] could not ask about a step on the phone:", error);
         return "unanswered";

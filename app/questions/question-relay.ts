@@ -1,6 +1,8 @@
 /** Shows questions of the agent's work, one at a time: as a card in the open chats, or in a native dialog if no chat is open. */
+
 import type { MessageBoxOptions } from "electron";
 import type { QuestionCard, QuestionEvent, QuestionView } from "../bridge/records.ts";
+import { createKeyedQueue } from "../common/keyed-queue.ts";
 import { currentSignal } from "../tools/call-context.ts";
 
 export type QuestionOptions = MessageBoxOptions & {
@@ -129,14 +131,9 @@ export type QuestionRelay = ReturnType<typeof createQuestionRelay>;
 
 /** The queue for all questions of the application. `taskNow` returns the id of the task that the current code works for. */
 export function createQuestionOrder(relay: Pick<QuestionRelay, "ask">, taskNow: () => Promise<string | null>) {
-  let last: Promise<unknown> = Promise.resolve();
-
+  const inQueue = createKeyedQueue();
   /** Runs `ask` after all earlier questions have settled, whether they succeeded or failed. */
-  function inOrder<Result>(ask: () => Promise<Result>): Promise<Result> {
-    const mine = last.then(ask);
-    last = mine.catch(() => {});
-    return mine;
-  }
+  const inOrder = <Result>(ask: () => Promise<Result>) => inQueue("question", ask);
 
   return {
     inOrder,

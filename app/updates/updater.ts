@@ -90,7 +90,7 @@ export function createUpdater(collaborators: Collaborators) {
     requiring?.abort();
   }
 
-  function refuse(refusal: string) {
+  function discard(refusal: string) {
     console.warn(`[velmo] update refused: ${refusal}`);
     try {
       // Otherwise the client would use the same file for the next download without checking it.
@@ -104,7 +104,7 @@ export function createUpdater(collaborators: Collaborators) {
   /** Checks the file again just before it runs: it may have been changed since the download. */
   function verifyAgain(): boolean {
     const refusal = refusalOf(readFileSync);
-    if (refusal) refuse(refusal);
+    if (refusal) discard(refusal);
     return !refusal;
   }
 
@@ -177,7 +177,7 @@ export function createUpdater(collaborators: Collaborators) {
       if (bytes instanceof Error) throw bytes;
       return bytes as Uint8Array;
     });
-    if (refusal) return refuse(refusal);
+    if (refusal) return discard(refusal);
     if (typeof release.version === "string") offered = release.version;
     capture("desktop_update_downloaded", { version: offered });
     if (requiring) await install();

@@ -18,25 +18,18 @@ if (isDesktop()) {
 for (const family of ["Geist Variable", "Newsreader Variable"]) void document.fonts.load(`1em "${family}"`);
 applyStoredThemeMode();
 applySiteAccentColor();
-const root = createRoot(document.getElementById("root")!);
 
-/** Not awaited at the top level: the imports may be in the same bundle chunk as this file, which would cause a deadlock. */
+/** Not awaited at the top level: the router's pages import from the same bundle chunk as this file, which would cause a deadlock. */
 async function show() {
-  if (import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery") {
-    const { Gallery } = await import("./ui/gallery.tsx");
-    root.render(<Gallery />);
-  } else {
-    // The shell migrates the session token while the router is being created.
-    const known = migrateSessionToken().catch(() => {});
-    const showsComposer = import.meta.env.VITE_FLAVOR === "test" && window.location.pathname === "/gallery/composer";
-    const router = showsComposer ? (await import("./chat/composer-gallery.tsx")).createTryOutRouter() : createStudioRouter();
-    // Without waiting, the router would replace the first frame with an empty window.
-    await Promise.all([known.then(() => expectHome({ signedIn: Boolean(getSessionToken()) })), router.load()]);
-    root.render(
-      <CrashBoundary>
-        <AppRoot router={router} />
-      </CrashBoundary>,
-    );
-  }
+  // The shell migrates the session token while the router is being created.
+  const known = migrateSessionToken().catch(() => {});
+  const router = createStudioRouter();
+  // Without waiting, the router would replace the first frame with an empty window.
+  await Promise.all([known.then(() => expectHome({ signedIn: Boolean(getSessionToken()) })), router.load()]);
+  createRoot(document.getElementById("root")!).render(
+    <CrashBoundary>
+      <AppRoot router={router} />
+    </CrashBoundary>,
+  );
 }
 void show();

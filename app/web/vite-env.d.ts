@@ -15,8 +15,6 @@ interface ImportMetaEnv {
   readonly VITE_PASSWORD_SALT?: string;
   /** The product host that this build is for, written by the build step that writes the flavour. */
   readonly VITE_SERVER_HOST?: string;
-  /** "test" in the developers' build, which has a few additional pages. */
-  readonly VITE_FLAVOR?: string;
 }
 
 interface Window {

@@ -42,10 +42,10 @@ export function openHiddenWindow({ partition, width, height }: { partition: stri
 
 /** Blocks downloads in a partition. Returns a function that allows them again. */
 export function refuseDownloads(browsing: Session, onRefused: () => void = () => {}) {
-  const refuse = (event: { preventDefault: () => void }) => {
+  const cancel = (event: { preventDefault: () => void }) => {
     event.preventDefault();
     onRefused();
   };
-  browsing.on("will-download", refuse);
-  return () => browsing.off("will-download", refuse);
+  browsing.on("will-download", cancel);
+  return () => browsing.off("will-download", cancel);
 }

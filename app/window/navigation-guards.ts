@@ -31,15 +31,11 @@ async function openInSystem(url: string): Promise<boolean> {
   }
 }
 
-function refuse(url: string) {
-  void openExternal(url);
-}
-
 type Addresses = { uiUrl: string; appUrl: string };
 
 /** Allows only studio and sign-in pages in the home view of `window`. Other pages open in the system browser. */
 export function guardHome(window: BaseWindow, page: WebContents, { uiUrl, appUrl }: Addresses) {
-  const open = (url: string) => (isStudioMailLink(url, page.getURL(), uiUrl) ? void openInSystem(url) : refuse(url));
+  const open = (url: string) => (isStudioMailLink(url, page.getURL(), uiUrl) ? void openInSystem(url) : void openExternal(url));
   page.setWindowOpenHandler(({ url }) => {
     if (isPopupInApp(url, uiUrl) || isPopupInApp(url, appUrl) || url.startsWith("blob:")) return { action: "allow" };
     open(url);
@@ -63,7 +59,7 @@ export function guardHome(window: BaseWindow, page: WebContents, { uiUrl, appUrl
   page.on("will-redirect", (event) => {
     if (isAllowedInAppRedirect(event.url, event.isMainFrame, uiUrl)) return;
     event.preventDefault();
-    refuse(event.url);
+    void openExternal(event.url);
   });
 }
 
@@ -73,7 +69,7 @@ function guardPopup(popup: BrowserWindow, appUrl: string, openInStudio: (url: st
   // Close the popup with the person's last window: on its own, it would be taken for the studio.
   excludeWindow(popup);
   const handOff = (url: string) => {
-    refuse(url);
+    void openExternal(url);
     // The current navigation must end before its window is closed.
     setImmediate(() => {
       if (!page.isDestroyed()) page.close();
@@ -82,7 +78,7 @@ function guardPopup(popup: BrowserWindow, appUrl: string, openInStudio: (url: st
   page.setWindowOpenHandler(({ url }) => {
     if (openInStudio(url)) return { action: "deny" };
     if (isPopupInApp(url, appUrl)) return { action: "allow" };
-    refuse(url);
+    void openExternal(url);
     return { action: "deny" };
   });
   page.on("did-create-window", (window) => guardPopup(window, appUrl, openInStudio));

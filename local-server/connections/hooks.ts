@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { createKeyedQueue } from "../../app/common/keyed-queue.ts";
 import type { HookRecord } from "../../server-api/index.ts";
 import { connectionsIn } from "../apps/app-connections.ts";
 import type { Branch } from "../apps/app-data.ts";
@@ -72,8 +73,8 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
   // Don't repeat calls that were interrupted by the server's end: the app may have completed half of the work.
   const cutOff = "Velmo’s server stopped before the app had finished.";
   store.run("update hooks set hearing = 0, problem = ? where hearing > 0", cutOff);
-  /** The last call of each hook. A hook's events are delivered one at a time. */
-  const lastCalls = new Map<string, Promise<void>>();
+  /** Queues the events of each hook. */
+  const inQueue = createKeyedQueue();
   /** The hooks that are running, with the number of apps that triggered each other before them. */
   const runningHooks = new Map<string, { brimloId: number; round: number }>();
 
@@ -90,7 +91,6 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
   }
   function remove({ id, workspace_id }: Row) {
     store.run("delete from hooks where id = ?", id);
-    lastCalls.delete(id);
     actions.changeHook(workspace_id, id, { hookId: undefined });
   }
 
@@ -135,8 +135,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
   async function tell(id: string, data: unknown, round: number) {
     // `hearing` counts queued events too.
     store.run("update hooks set hearing = hearing + 1 where id = ?", id);
-    await lastCalls.get(id);
-    await wake(id, data, round);
+    await inQueue(id, () => wake(id, data, round));
     store.run("update hooks set hearing = hearing - 1 where id = ?", id);
   }
 
@@ -262,11 +261,7 @@ export function createHooks({ store, actions, apps, brimlos, gatekeepers, used }
           store.run("update hooks set problem = ? where id = ?", problem, row.id);
           continue;
         }
-        const told = tell(row.id, data, round);
-        lastCalls.set(
-          row.id,
-          told.catch((error) => console.error("an app could not be woken:", error)),
-        );
+        tell(row.id, data, round).catch((error) => console.error("an app could not be woken:", error));
       }
     },
   };

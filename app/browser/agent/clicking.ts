@@ -7,9 +7,9 @@ import {
   askIfRisky,
   assertTabUnchanged,
   elementOf,
+  fail,
   isInLocalTool,
   mouse,
-  refuse,
   report,
   send,
 } from "./dispatch-input.ts";
@@ -61,7 +61,7 @@ export async function click(tab: ActionContext, { ref, double }: ToolArguments):
     // Hover first: elements that appear only under the pointer must be checked too.
     await mouse(tab, "mouseMoved", at);
     await pause(60);
-    const element = (await findReplacement(tab.connection, wanted, inside, tab.seen(ref))) ?? refuse(CHANGED);
+    const element = (await findReplacement(tab.connection, wanted, inside, tab.seen(ref))) ?? fail(CHANGED);
     const target = await clickTargetAt(tab.connection, element, inside);
     assertTabUnchanged(tab);
     if (!target) continue;

@@ -46,7 +46,7 @@ export type ActionContext = ChosenTab &
   };
 
 export class Refused extends Error {}
-export const refuse = (text: string): never => {
+export const fail = (text: string): never => {
   throw new Refused(text);
 };
 
@@ -63,8 +63,8 @@ export function isInLocalTool({ isOwnProject }: ActionContext, { frame }: PageEl
 
 /** Throws if the person has taken over the tab or the page has changed. Call again after each wait. */
 export function assertTabUnchanged(tab: ActionContext) {
-  if (!tab.tabs.mayAct(tab.id)) refuse(TAKEN_OVER);
-  if (!isStillThere(tab)) refuse(CHANGED);
+  if (!tab.tabs.mayAct(tab.id)) fail(TAKEN_OVER);
+  if (!isStillThere(tab)) fail(CHANGED);
 }
 
 async function captureElement({ connection, access }: ActionContext, element: PageElement): Promise<string | null> {
@@ -82,12 +82,12 @@ export async function askIfRisky(tab: ActionContext, risk: Risk | null, element?
   const url = tabs.state(id)?.url;
   const sends = risk.category === "publish or send" || risk.category === "unknown";
   if (!(await inQueue("press", () => isAllowed(tab, risk, { url, sends, element })))) {
-    refuse(
+    fail(
       `The user did not allow ${risk.key ? `pressing ${risk.key}` : "clicking"} “${risk.name}”. Do not try it again unless they ask; tell them what you were about to do.`,
     );
   }
   assertTabUnchanged(tab);
-  if (tabs.state(id)?.url !== url) refuse(CHANGED);
+  if (tabs.state(id)?.url !== url) fail(CHANGED);
   tab.isSending = sends;
 }
 

@@ -1,5 +1,6 @@
 /** Takes screenshots of a tab for the agent. Secrets and frames that the agent may not read are masked. */
 
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import type { PageConnection } from "../page-connection.ts";
 import { handleOf, on, type PageElement } from "./on-element.ts";
 import type { Point } from "./page-element.ts";
@@ -16,19 +17,13 @@ const VIEWPORT_SCRIPT = "({ width: innerWidth, height: innerHeight, x: scrollX, 
 type Area = { width: number; height: number; x: number; y: number };
 export type TabScreenshot = { data: string; width: number; height: number };
 
-/** The last queued screenshot of each page. */
-const last = new WeakMap<PageConnection, Promise<unknown>>();
+const inQueue = createKeyedQueue<PageConnection>();
 /**
  * Takes a screenshot, optionally of the area around a point. Screenshots of a page are queued. Without this, a race condition would show
  * secrets: the end of one screenshot removes the masks that the next one needs.
  */
 export function captureTab(page: PageConnection, access: (url: string) => Access, around?: Point): Promise<TabScreenshot | null> {
-  const picture = (last.get(page) ?? Promise.resolve()).then(() => takePicture(page, access, around));
-  last.set(
-    page,
-    picture.catch(() => {}),
-  );
-  return picture;
+  return inQueue(page, () => takePicture(page, access, around));
 }
 
 /** Returns the elements to mask: secret fields, texts that repeat them, and frames that the agent may not read. */

@@ -9,10 +9,10 @@ import {
   askIfRisky,
   assertTabUnchanged,
   elementOf,
+  fail,
   isGiven,
   isInLocalTool,
   pressKey,
-  refuse,
   report,
 } from "./dispatch-input.ts";
 import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
@@ -67,7 +67,7 @@ async function enterInto(
       week: "2026-W53",
       color: "#1e90ff",
     }[type];
-    refuse(`The field did not take that value.${form ? ` Write it as ${form}.` : ""}`);
+    fail(`The field did not take that value.${form ? ` Write it as ${form}.` : ""}`);
   }
   const before = await on<string>(connection, element, "value");
   const isCode = await on<boolean>(connection, element, "isCodeEditor");
@@ -79,11 +79,11 @@ async function enterInto(
   assertTabUnchanged(tab);
   // The page may change the field's type when it gets the focus.
   const reason = protectedFieldReason(await infoOf(connection, element));
-  if (reason) refuse(reason);
+  if (reason) fail(reason);
   // The page may have moved the focus to another field or frame.
   if (!(await on<boolean>(connection, element, "isFocused"))) {
     assertTabUnchanged(tab);
-    refuse("That field does not keep the focus. Nothing was typed.");
+    fail("That field does not keep the focus. Nothing was typed.");
   }
   await on(connection, element, "awaitInput");
   await announceAgent(tab.page, "writes");
@@ -101,8 +101,8 @@ async function enterInto(
   if (!isCode && taken !== null && !after.trim() && fieldContainsText(taken, text, clear ? "" : before)) {
     return " The field took them and is empty again: read the page to see what it made of them.";
   }
-  if (after === before) refuse("The field did not take the text: it may be read-only, or want another kind of value.");
-  return refuse(
+  if (after === before) fail("The field did not take the text: it may be read-only, or want another kind of value.");
+  return fail(
     "The field took only part of the text, or changed it. Read the page to see what it holds now, and clear it before you type again.",
   );
 }
@@ -147,7 +147,7 @@ export async function type(tab: ActionContext, { ref, text, clear, submit }: Too
   try {
     await askIfRisky(tab, riskOfEnter(tab, { element, info, words: EMPTY_ELEMENT_TEXT }), element);
     // The focus may have moved while the prompt was open.
-    if (!(await on<boolean>(tab.connection, element, "focus"))) refuse(CHANGED);
+    if (!(await on<boolean>(tab.connection, element, "focus"))) fail(CHANGED);
     assertTabUnchanged(tab);
   } catch (error) {
     return failure(`Typed the text, but did not press Enter: ${(error as Error).message}`);
@@ -165,7 +165,7 @@ export async function key(tab: ActionContext, { ref, key: name }: ToolArguments)
     if (!isGiven(ref)) return focusedElement(tab.connection, tab.frames);
     const element = await elementOf(tab, ref);
     if ((await infoOf(tab.connection, element)).isFrame)
-      refuse("Keys go to what is inside a frame. Read the page and use a ref from there.");
+      fail("Keys go to what is inside a frame. Read the page and use a ref from there.");
     if (!(await on<boolean>(tab.connection, element, "focus"))) return focusedElement(tab.connection, tab.frames);
     return { element, info: await infoOf(tab.connection, element), words: await readElementText(tab.connection, element) };
   };

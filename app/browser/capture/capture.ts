@@ -1,7 +1,9 @@
 /** Screenshots of web pages for the agent. Each page is loaded in an empty session, without the person's cookies and logins. */
+
 import { setTimeout as pause } from "node:timers/promises";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import { session, type WebContents } from "electron";
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import type { ToolArguments } from "../../tools/tool-server.ts";
 import { openHiddenWindow, refuseDownloads } from "../../window/hidden-window.ts";
 import { scriptCall } from "../page-script.ts";
@@ -27,14 +29,12 @@ export type CaptureResult = {
 type Box = { x: number; y: number; width: number; height: number };
 type Commands = ProtocolMapping.Commands;
 
-let last: Promise<unknown> = Promise.resolve();
+const inQueue = createKeyedQueue();
 
 /** Takes a screenshot. Throws errors that the agent can read. Calls are queued, because each one clears the shared session first. */
 export async function capture(args: ToolArguments): Promise<CaptureResult> {
   const request = normalizeCaptureRequest(args);
-  const mine = last.then(() => shoot(request));
-  last = mine.catch(() => {});
-  return mine;
+  return inQueue("screenshot", () => shoot(request));
 }
 
 let prepared = false;

@@ -20,6 +20,7 @@ import { namesSearched } from "./command-rules.ts";
 import { isDestructivePush } from "./git-rules.ts";
 import { findOutsideWrites } from "./outside-writes.ts";
 import { createPlaces, exists, type Places, withDrives } from "./path-access.ts";
+import { isRiskyCommand } from "./risky-commands.ts";
 import { commandsIn } from "./shell-parser.ts";
 
 export type Verdict =
@@ -58,14 +59,6 @@ const ALLOWED: Verdict = { is: "allowed" };
 const allowedToReplace = (files: string[]): Verdict => (files.length > 0 ? { is: "allowed", replaces: files } : ALLOWED);
 const FOLDER_GONE =
   "The folder of this task was moved or deleted. Don't make it anew: end here, and tell the person to say where it is now.";
-/** Commands that delete, publish or send something need permission each time. */
-const EACH_TIME =
-  /(?:^|[\s;&|'"(/])(?:rm|rmdir|rimraf(?:@[\w.^~-]+)?|unlink|shred|truncate|dd|mkfs[\w.]*|del|erase|rd|ri|remove-item|curl|wget|nc|ncat|netcat|socat|telnet|ssh|scp|sftp|rsync|ftp|gh|glab|mail|sendmail|aws|gcloud|az|kubectl|docker|podman|vercel|netlify|firebase|heroku|fly|flyctl|surge|wrangler|invoke-webrequest|iwr|sudo|su|kill|pkill|killall)(?:\.exe)?(?=$|[\s;&|'")])|(?:^|\s)(?:publish|push|deploy|upload|release|send-email|-delete|checkout|clean|reset|restore|unpublish)(?=$|[\s;&|'")])|\/dev\/(?:tcp|udp)|https?:\/\//i;
-/** So do Git commands that lose work, and inline code. */
-const LOSES_WORK = /\sstash\s+(?:drop|clear)\b|\s(?:branch|switch)\s(?:[^;&|\n]*\s)?-(?:\w*[dfm]|-delete|-force|-discard)/i;
-const INLINE_CODE =
-  /(?:^|[\s;&|'"(/])(?:python[\d.]*|node|deno|bun|tsx|(?:ba|z|da|k|fi)?sh|perl|ruby|php|pwsh|powershell|cmd)(?:\.exe)?\s+(?:-\S+\s+(?:[^\s-]\S*\s+)?)*(?:-\w*[cep]|-r\b|--eval|--print|eval\s|\/[ck]\s)|<</i;
-const asksEachTime = (text: string) => [EACH_TIME, LOSES_WORK, INLINE_CODE].some((pattern) => pattern.test(text));
 const UNTIL_CLOSED = "until you close Velmo";
 
 /** Lists file names, URLs and similar on a card, one per line. */
@@ -152,7 +145,7 @@ export function createToolPolicy({
     // Use slashes: a backslash is an escape character in a command.
     const outside = findOutsideWrites(named, cwd, places, home.replaceAll(sep, "/")).map(short);
     const asked = { is: "asked" as const, card, ...(outside.length > 0 && { outside }) };
-    if (!line || asksEachTime(line) || (text && asksEachTime(text))) return asked;
+    if (!line || isRiskyCommand(line) || (text && isRiskyCommand(text))) return asked;
     card.always = starts.length
       ? `Always allow covers this very command, ${UNTIL_CLOSED} or its script changes. It also runs what Velmo writes into the project by then.`
       : `Always allow covers this very command, ${UNTIL_CLOSED}, also once the files that it uses have changed.`;

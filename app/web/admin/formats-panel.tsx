@@ -1,5 +1,6 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useState } from "react";
 import type { AdminFormatEntry, AdminSettings, FormatChanges, OutputName } from "../../../server-api/index.ts";
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { OUTPUT_FORMAT_ICON_NAMES, outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
@@ -46,7 +47,7 @@ export function FormatsPanel({ admin, settings, reload }: Admin) {
   const { value: known = [] } = useQuery(candidatesFor, authenticatedApi);
   const [open, setOpen] = useState<string | null>(null);
   const [underWay, setUnderWay] = useState(0);
-  const last = useRef(Promise.resolve());
+  const [inQueue] = useState(createKeyedQueue);
   const { formats }: AdminSettings = settings;
   const candidates = known.filter(({ id }) => !formats.some(({ blueprintId }) => blueprintId === id));
   const offered = formats.filter(isOffered);
@@ -54,7 +55,7 @@ export function FormatsPanel({ admin, settings, reload }: Admin) {
   /** Queues changes. A click outside a field saves that field and may trigger a second change: both must be applied. */
   const change: Change = (work) => {
     setUnderWay((count) => count + 1);
-    last.current = last.current.then(async () => {
+    void inQueue("formats", async () => {
       try {
         await work(admin);
       } catch (error) {

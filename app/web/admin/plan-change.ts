@@ -58,12 +58,12 @@ export function decide({ username, plan }: AdminUser, choice: PlanChoice, now: n
     return { ok: true, summary: `${username} moves to Free now.`, change: {} };
   }
   const endsAt = endOf(choice, now);
-  const refuse = (problem: string): Decision => ({ ok: false, problem });
-  if (endsAt === null && choice.kind === "payment") return refuse("A recorded payment needs an end date, as a bought plan has.");
-  if (endsAt === undefined) return refuse("Pick an end date.");
-  if (endsAt !== null && endsAt <= now) return refuse("The end date has to be in the future.");
+  const invalid = (problem: string): Decision => ({ ok: false, problem });
+  if (endsAt === null && choice.kind === "payment") return invalid("A recorded payment needs an end date, as a bought plan has.");
+  if (endsAt === undefined) return invalid("Pick an end date.");
+  if (endsAt !== null && endsAt <= now) return invalid("The end date has to be in the future.");
   // The last selectable day is valid until its end.
-  if (endsAt !== null && endsAt > endOfDay(lastDate(now))!) return refuse("The end date can be at most three years away.");
+  if (endsAt !== null && endsAt > endOfDay(lastDate(now))!) return invalid("The end date can be at most three years away.");
   const until = endsAt === null ? "with no end date" : `until ${fullDate(endsAt)}`;
   const as = choice.kind === "payment" ? "a payment received" : "a complimentary grant";
   return {

@@ -1,5 +1,5 @@
-import { useCallback, useEffect, useRef, useState } from "react";
-import { ArrowDown } from "../ui/index.ts";
+import { type ComponentProps, useCallback, useEffect, useRef, useState } from "react";
+import { ArrowDown, ScrollArea } from "../ui/index.ts";
 
 /** Distance in pixels from the end above which the "To the latest" button is shown. */
 const BUTTON_DISTANCE = 48;
@@ -65,7 +65,28 @@ export function useAutoScroll({
     const element = scroller.current;
     if (element) element.scrollTop = element.scrollHeight;
   }, []);
-  return { scroller, content, away, toEnd };
+  /** Follows the end only if it is on screen. Call this after scrolling to another part. */
+  const followIfAtEnd = useCallback(() => {
+    const { scrollHeight, clientHeight, scrollTop } = scroller.current!;
+    follows.current = scrollHeight - clientHeight - scrollTop <= CLOSE;
+  }, []);
+  return { scroller, content, away, toEnd, followIfAtEnd };
+}
+
+/** A scroll area that follows its end. When `current` changes, it scrolls to the element with `aria-current`. */
+export function AutoScrollArea({ current, children, ...props }: ComponentProps<typeof ScrollArea> & { current?: string | null }) {
+  const { scroller, content, followIfAtEnd } = useAutoScroll();
+  useEffect(() => {
+    const part = current && content.current!.querySelector("[aria-current]");
+    if (!part) return;
+    scroller.current!.scrollTop += part.getBoundingClientRect().top - scroller.current!.getBoundingClientRect().top;
+    followIfAtEnd();
+  }, [current, scroller, content, followIfAtEnd]);
+  return (
+    <ScrollArea {...props} ref={scroller}>
+      <div ref={content}>{children}</div>
+    </ScrollArea>
+  );
 }
 
 /** Button that scrolls to the end. Rendered over the lower edge of the list before it. */

@@ -9,9 +9,6 @@ import type { Attachment, Destination } from "./attachment-tray.ts";
 import { addToTray, describeSkippedFiles, keysInTray, selectFolderFiles } from "./folder-intake.ts";
 import { formatByteSize, prepareAttachment } from "./prepare-attachment.ts";
 
-/** Fewer than the server allows, so that the list stays readable. */
-const MAX_FILES = Math.min(MAX_ATTACHMENTS_PER_MESSAGE, 10);
-
 /** An uploaded file. `discard` deletes the upload. */
 export type UploadedFile = { reference: AttachmentReference; discard: () => unknown };
 type Collaborators = {
@@ -24,10 +21,15 @@ type Collaborators = {
 const sizeOf = (items: readonly Attachment[]) => items.reduce((sum, { size }) => sum + size, 0);
 const isPicture = (mimeType: string) => mimeType.startsWith("image/");
 
-export function cloudDestination({ upload, notify, most = MAX_FILES, prepare = prepareAttachment }: Collaborators): Destination {
-  const refuse = (title: string, description?: string) =>
+export function cloudDestination({
+  upload,
+  notify,
+  most = MAX_ATTACHMENTS_PER_MESSAGE,
+  prepare = prepareAttachment,
+}: Collaborators): Destination {
+  const showError = (title: string, description?: string) =>
     notify({ title, variant: "error", ...(description && { description }) });
-  const full = () => refuse(`You can attach up to ${most} attachments`);
+  const full = () => showError(`You can attach up to ${most} attachments`);
 
   return {
     most,
@@ -42,7 +44,7 @@ export function cloudDestination({ upload, notify, most = MAX_FILES, prepare = p
       const room = most - tray.files().length;
       if (room <= 0) return full();
       if (files.length > room) {
-        refuse(room === 1 ? "Only the first attachment was attached" : `Only the first ${room} attachments were attached`);
+        showError(room === 1 ? "Only the first attachment was attached" : `Only the first ${room} attachments were attached`);
       }
       const taken = files.slice(0, room);
       const prepared = await tray.wait(Promise.allSettled(taken.map((file) => prepare(file))));
@@ -51,14 +53,14 @@ export function cloudDestination({ upload, notify, most = MAX_FILES, prepare = p
         const { name } = taken[index] as File;
         if (result.status === "rejected") {
           console.error("Failed to process chat attachment:", result.reason);
-          refuse(`${name} was not attached`, errorMessageOr(result.reason, "Failed to process attachment"));
+          showError(`${name} was not attached`, errorMessageOr(result.reason, "Failed to process attachment"));
           continue;
         }
         const { blob, mimeType } = result.value;
         // Other files may have been added during the preparation.
         if (tray.files().length >= most) full();
         else if (sizeOf(tray.files()) + blob.size > MAX_ATTACHMENTS_TOTAL_BYTES) {
-          refuse(`Attached files must total ${formatByteSize(MAX_ATTACHMENTS_TOTAL_BYTES)} or less`);
+          showError(`Attached files must total ${formatByteSize(MAX_ATTACHMENTS_TOTAL_BYTES)} or less`);
         } else {
           const previewUrl = isPicture(mimeType) ? URL.createObjectURL(blob) : undefined;
           const source = blob instanceof File ? blob : new File([blob], name, { type: mimeType });
@@ -93,7 +95,7 @@ export function cloudDestination({ upload, notify, most = MAX_FILES, prepare = p
         maxBytesLabel: total,
         maxFileBytesLabel: formatByteSize(MAX_ATTACHMENT_BYTES),
       });
-      if (!accepted.length) return refuse(`Nothing to attach from "${folderName}"`, sentence ?? "The folder is empty.");
+      if (!accepted.length) return showError(`Nothing to attach from "${folderName}"`, sentence ?? "The folder is empty.");
       if (sentence) {
         notify({
           title: `Attaching ${pluralize(accepted.length, "file")} from "${folderName}"`,
@@ -116,7 +118,7 @@ export function cloudDestination({ upload, notify, most = MAX_FILES, prepare = p
         return { carried: { reference }, size: blob.size, discard };
       } catch (error) {
         console.error("Failed to upload chat attachment:", error);
-        if (!folder && isWanted()) refuse(errorMessageOr(error, "Failed to upload attachment"));
+        if (!folder && isWanted()) showError(errorMessageOr(error, "Failed to upload attachment"));
         throw error;
       }
     },

@@ -20,17 +20,17 @@ type Collaborators = {
 };
 type Refused = { refused: Pick<Toast, "title" | "description"> };
 
-const refuse = (title: string, description?: string): Refused => ({ refused: { title, description } });
+const notSent = (title: string, description?: string): Refused => ({ refused: { title, description } });
 const leadingSpace = (text: string) => text.length - text.trimStart().length;
 
 /** Converts a draft into a message. Returns an error message if it can't be sent. */
 export async function composeMessage(draft: Draft, collaborators: Collaborators): Promise<ComposedMessage | Refused> {
   const guarded = await collaborators.guard(draft.text);
-  if (!guarded.ok) return refuse("The message was not sent", guarded.error);
+  if (!guarded.ok) return notSent("The message was not sent", guarded.error);
   let current: Draft = { ...draft, tokens: draft.tokens.filter(({ kind }) => kind !== "place") };
   if (guarded.text !== current.text) {
     if (current.tokens.length) {
-      return refuse(
+      return notSent(
         "The message was not sent",
         "It holds a private key, which is replaced before sending. Take out the @ mentions, formats and slash command, or send them in another message.",
       );
@@ -65,7 +65,7 @@ export async function composeMessage(draft: Draft, collaborators: Collaborators)
   }
   const capsuleTokens = tokensOf(current, "capsule");
   if (request && (capsuleTokens.length || collaborators.hasAttachments)) {
-    return refuse("Slash commands cannot include resources or attachments");
+    return notSent("Slash commands cannot include resources or attachments");
   }
 
   const capsules: MessageCapsule[] = [];
@@ -104,10 +104,10 @@ async function findTypedCommand(word: SlashWord, loadCommands: NonNullable<Colla
     commands = await loadCommands();
   } catch (error) {
     console.error("Failed to resolve slash command:", error);
-    return refuse("Couldn't load slash commands");
+    return notSent("Couldn't load slash commands");
   }
   const [command, ...others] = exactSlashMatches(commands, word.query);
-  if (!command || others.length) return refuse("Choose a slash command");
+  if (!command || others.length) return notSent("Choose a slash command");
   return { command, args: word.tail };
 }
 

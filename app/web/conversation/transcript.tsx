@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useAutoScroll } from "../chat/auto-scroll.tsx";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { Button, CircleAlert, Spinner } from "../ui/index.ts";
-import { useFollowBottom } from "../ui/use-follow-bottom.ts";
 import { AnswerFeedback } from "./answer-feedback-prompt.tsx";
 import { DraftBar } from "./change-rows.tsx";
 import type { ChatControls } from "./chat-controls.ts";
@@ -28,7 +28,7 @@ type Props = {
  * load.
  */
 export function Transcript({ store, chatId, chat, controls, focusSequence }: Props) {
-  const { scroller, content, onScroll, follow, leave } = useFollowBottom();
+  const { scroller, content, toEnd, followIfAtEnd } = useAutoScroll();
   const { revision } = chat;
   const [openSteps] = useState(createOpenSteps);
   const { working, outputOf, changes } = controls;
@@ -43,15 +43,15 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
   const first = messages[0]?.sequence ?? 0;
 
   const earlier = useEarlierMessages({ store, chatId, chat, scroller, first });
-  useFocusedMessage({ scroller, sequence: focusSequence, messages, loadEarlier: earlier.load, first, leave });
+  useFocusedMessage({ scroller, sequence: focusSequence, messages, loadEarlier: earlier.load, first, followIfAtEnd });
   // Scroll to the end when the person sends a message.
   const last = messages.at(-1);
   const mine = last?.author.type === "user" && last.author.id === controls.userId ? last.sequence : null;
   const sent = useRef(mine);
   useEffect(() => {
-    if (mine !== null && mine !== sent.current) follow();
+    if (mine !== null && mine !== sent.current) toEnd();
     sent.current = mine;
-  }, [mine, follow]);
+  }, [mine, toEnd]);
 
   const { stream } = chat;
   const answered = last?.author.type === "agent";
@@ -75,7 +75,6 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
         data-transcript=""
         className="min-h-0 flex-1 overflow-y-auto px-5 [container-type:size] [mask-image:linear-gradient(transparent,#000_28px)]"
         onScroll={() => {
-          onScroll();
           earlier.notePlace();
           if (scroller.current!.scrollTop < NEAR_TOP) earlier.load();
         }}
@@ -204,10 +203,10 @@ type FocusGiven = {
   messages: readonly unknown[];
   loadEarlier: () => void;
   first: number;
-  leave: () => void;
+  followIfAtEnd: () => void;
 };
 /** Scrolls to the message that a link names, and loads earlier pages until it is there. */
-function useFocusedMessage({ scroller, sequence, messages, loadEarlier, first, leave }: FocusGiven) {
+function useFocusedMessage({ scroller, sequence, messages, loadEarlier, first, followIfAtEnd }: FocusGiven) {
   const handled = useRef<number | null>(null);
   useEffect(() => {
     if (sequence === null || handled.current === sequence || !messages.length) return;
@@ -217,11 +216,11 @@ function useFocusedMessage({ scroller, sequence, messages, loadEarlier, first, l
       return;
     }
     handled.current = sequence;
-    leave();
     row.scrollIntoView({ block: "center" });
+    followIfAtEnd();
     row.dataset.ringed = "";
     setTimeout(() => delete row.dataset.ringed, RING_TIME);
-  }, [scroller, sequence, messages, loadEarlier, first, leave]);
+  }, [scroller, sequence, messages, loadEarlier, first, followIfAtEnd]);
 }
 
 /** Buttons with the prompts that the agent suggests. */

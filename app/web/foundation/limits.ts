@@ -10,8 +10,8 @@ export function messageTooLongError(text: string): string | null {
 }
 
 const MIB = 1024 * 1024;
-/** Upper limits for every message box. A box may have lower limits. */
-export const MAX_ATTACHMENTS_PER_MESSAGE = 50;
+/** Limits of messages for the cloud. The server allows more files; fewer keep the list readable. */
+export const MAX_ATTACHMENTS_PER_MESSAGE = 10;
 export const MAX_ATTACHMENT_BYTES = 50 * MIB;
 export const MAX_ATTACHMENTS_TOTAL_BYTES = 50 * MIB;
 /** Maximum size of an image before it is scaled down for sending. */

@@ -163,18 +163,18 @@ function StartupsPasswordForm({ username }: { username: string }) {
   async function change(event: SyntheticEvent) {
     event.preventDefault();
     const { current, next, repeat } = typed;
-    const refuse = (text: string) => setOutcome({ tone: "bad", text });
+    const showProblem = (text: string) => setOutcome({ tone: "bad", text });
     if (busy) return;
-    if (!current || !next || !repeat) return refuse("Fill in all three fields.");
-    if (next.length < 8) return refuse("Your new password must be at least 8 characters.");
-    if (next !== repeat) return refuse("The new passwords don’t match.");
+    if (!current || !next || !repeat) return showProblem("Fill in all three fields.");
+    if (next.length < 8) return showProblem("Your new password must be at least 8 characters.");
+    if (next !== repeat) return showProblem("The new passwords don’t match.");
     setBusy(true);
     try {
       await changePassword(api, username, current, next);
       setTyped(NONE);
       setOutcome({ tone: "good", text: "Password changed. Use the new one next time you sign in." });
     } catch (error) {
-      refuse(errorMessageOr(error, "Could not change your password."));
+      showProblem(errorMessageOr(error, "Could not change your password."));
     } finally {
       setBusy(false);
     }

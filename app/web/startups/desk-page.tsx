@@ -1,5 +1,5 @@
 import { Link, useSearch } from "@tanstack/react-router";
-import { type ReactNode, useLayoutEffect, useState } from "react";
+import { useLayoutEffect, useState } from "react";
 import { EMPTY_FIELDS, PasswordForm } from "../account/account-form.tsx";
 import { loginWithPassword } from "../account/sign-in.ts";
 import { useFormSubmit } from "../account/use-form-submit.ts";
@@ -14,6 +14,7 @@ import { setSessionToken } from "../foundation/session/token-store.ts";
 import { Button, Notice } from "../ui/index.ts";
 import { RegistrationsDesk } from "./desk.tsx";
 import { Waiting } from "./founders-only.tsx";
+import { DeskHead } from "./parts.tsx";
 import { HeaderBar } from "./startups-chrome.tsx";
 
 /** The page on which administrators decide about applications. It can be embedded in another page with its own theme. */
@@ -51,16 +52,6 @@ export function RegistrationsDeskPage() {
     </div>
   );
 }
-
-export const DeskHead = ({ children, action }: { children: ReactNode; action?: ReactNode }) => (
-  <header className="flex items-start justify-between gap-6">
-    <div>
-      <h1 className="startups-heading">Registrations</h1>
-      <p className="mt-1.5 max-w-[560px] text-ink-soft">{children}</p>
-    </div>
-    {action}
-  </header>
-);
 
 function RegistrationsDeskGate({ api }: { api: AccountStub }) {
   const { admin, failed } = useAdminApi(api);

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { StartupRegistration, StartupRegistrationList, StartupStatus } from "../../../server-api/index.ts";
+import type { StartupRegistration, StartupRegistrationList } from "../../../server-api/index.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { defineList } from "../foundation/list.ts";
 import { defineQuery, onClearQueries, useQuery } from "../foundation/query-cache.ts";
@@ -12,7 +12,6 @@ import {
   IconButton,
   Notice,
   Pager,
-  Pill,
   RefreshCw,
   SearchInput,
   Select,
@@ -20,24 +19,14 @@ import {
   TabList,
   TabPanel,
   Tabs,
-  type Tone,
   X,
 } from "../ui/index.ts";
 import { type Decision, RegistrationDecisionDialog } from "./decision-dialog.tsx";
-import { DeskHead } from "./desk-page.tsx";
+import { DeskHead, RegistrationBadge } from "./parts.tsx";
 import { RegistrationDetailsDialog } from "./registration-details.tsx";
 
 const REGISTRATION_STATUS_TABS = { pending: "Pending", approved: "Approved", rejected: "Rejected", all: "All" } as const;
 type StatusTab = keyof typeof REGISTRATION_STATUS_TABS;
-const REGISTRATION_STATUS_BADGES: Record<StartupStatus, { label: string; tone: Tone }> = {
-  pending: { label: "Pending", tone: "warn" },
-  approved: { label: "Accepted", tone: "good" },
-  rejected: { label: "Rejected", tone: "bad" },
-};
-export const RegistrationBadge = ({ status }: { status: StartupStatus }) => {
-  const { label, tone } = REGISTRATION_STATUS_BADGES[status];
-  return <Pill tone={tone}>{label}</Pill>;
-};
 const REGISTRATIONS_PAGE_SIZE = 20;
 
 const registrations = defineQuery(

@@ -41,6 +41,17 @@ export const Lede = ({ children }: { children: ReactNode }) => (
   <p className="mt-7 max-w-[460px] wrap-anywhere text-[16px] leading-6 text-ink-soft">{children}</p>
 );
 
+/** Heading of the page on which administrators decide about applications. */
+export const DeskHead = ({ children, action }: { children: ReactNode; action?: ReactNode }) => (
+  <header className="flex items-start justify-between gap-6">
+    <div>
+      <h1 className="startups-heading">Registrations</h1>
+      <p className="mt-1.5 max-w-[560px] text-ink-soft">{children}</p>
+    </div>
+    {action}
+  </header>
+);
+
 /** A section with a serif heading and an optional link. */
 export function PageSection({ title, link, children }: { title: string; link?: ReactNode; children: ReactNode }) {
   return (
@@ -90,6 +101,10 @@ const STATUS_WORDS: Record<StartupStatus, string> = {
 };
 export const statusLabel = (status: StartupStatus) => STATUS_WORDS[status];
 export const StatusBadge = ({ status }: { status: StartupStatus }) => <Pill tone={TONES[status]}>{STATUS_WORDS[status]}</Pill>;
+
+const DECISIONS: Record<StartupStatus, string> = { pending: "Pending", approved: "Accepted", rejected: "Rejected" };
+/** Status of an application for administrators. */
+export const RegistrationBadge = ({ status }: { status: StartupStatus }) => <Pill tone={TONES[status]}>{DECISIONS[status]}</Pill>;
 
 export const StartupsCheckGlyph = () => <Check strokeWidth={2.2} />;
 

@@ -4,9 +4,8 @@ import { errorMessageOr } from "../foundation/errors.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { Button, Dialog, Notice, Pill, ScrollArea } from "../ui/index.ts";
 import type { Decision } from "./decision-dialog.tsx";
-import { RegistrationBadge } from "./desk.tsx";
 import { STARTUP_STAGE_LABELS, STARTUP_TEAM_SIZE_LABELS } from "./labels.ts";
-import { type Line, Rows } from "./parts.tsx";
+import { type Line, RegistrationBadge, Rows } from "./parts.tsx";
 import { Website } from "./program-tab.tsx";
 
 const formatMoment = (time: number) =>

@@ -100,6 +100,7 @@ const PHRASES: readonly [name: RegExp, done: string, doing: string][] = [
   [/toolchains_ensure$/, "set up the build tools", "Setting up the build tools"],
   [/toolchains_list$/, "checked the build tools", "Checking the build tools"],
   [/build_(status|logs)$/, "checked the build", "Checking the build"],
+  [/build_stop$/, "stopped the build", "Stopping the build"],
   [/reference_add$/, "added a reference repository", "Fetching a reference repository"],
   [/reference_read$/, "read the reference", "Reading the reference"],
   [/reference_search$/, "searched the reference", "Searching the reference"],

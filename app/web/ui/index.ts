@@ -16,7 +16,6 @@ export { LongList } from "./long-list.tsx";
 export {
   ContextMenu,
   Menu,
-  MenuCheckItem,
   MenuItem,
   MenuLabel,
   MenuRadioGroup,

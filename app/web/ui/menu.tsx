@@ -96,21 +96,6 @@ export function MenuItem({ icon, shortcut, danger, children, className = "", asC
   );
 }
 
-/** Item that toggles a setting. The menu stays open. */
-export function MenuCheckItem({ children, ...props }: ComponentProps<typeof AtControl.CheckboxItem>) {
-  const { CheckboxItem, ItemIndicator } = useContext(Kind);
-  return (
-    <CheckboxItem {...props} className="ui-menu-item" onSelect={(event) => event.preventDefault()}>
-      <span className="ui-menu-mark">
-        <ItemIndicator>
-          <Check />
-        </ItemIndicator>
-      </span>
-      <span className="flex-1">{children}</span>
-    </CheckboxItem>
-  );
-}
-
 /** Items of which one is selected, such as a sort order. */
 export function MenuRadioGroup<Value extends string>({
   value,

@@ -25,7 +25,7 @@ import type { TaskPlace } from "./task-place.ts";
 
 const NOT_STARTED = "Could not start the task";
 
-function refuse(title: string, description?: string): never {
+function fail(title: string, description?: string): never {
   addToast({ title, description, variant: "error" });
   throw new Error(title);
 }
@@ -70,7 +70,7 @@ export async function startInCloud(
     console.error("Failed to start task:", error);
     // Keep the workspace if it has uploaded files or connections, so that a retry can use them.
     if (!attachments?.length && !capsules?.length) workspace.release();
-    return refuse(
+    return fail(
       isDesktop() ? NOT_STARTED : "Failed to create workspace",
       messageLimitDetail(error) ?? (friendlyErrorMessage(error, "") || undefined),
     );
@@ -99,7 +99,7 @@ let folderOfFailedStart: string | null = null;
 export async function startOnThisComputer(request: Outgoing, { kind, dir, onFolder, onStep, copying }: LocalStart) {
   const { message, capsules } = request;
   if (typeof message !== "string" || capsules?.length) {
-    return refuse(
+    return fail(
       "Tasks on this computer take text, pictures and files",
       "Leave out commands and connections, or switch to Cloud.",
     );
@@ -107,7 +107,7 @@ export async function startOnThisComputer(request: Outgoing, { kind, dir, onFold
   const text = withInstructionHere(kind, message);
   // Check the length before a folder is created.
   const tooLong = messageLengthError(text, partsOf(request.attachments));
-  if (tooLong) return refuse(NOT_STARTED, tooLong);
+  if (tooLong) return fail(NOT_STARTED, tooLong);
   if (!confirmPasswordInMessage(message)) throw new Error("The person took the message back.");
   let folder: string | null = dir ?? null;
   if (!dir) folder = folderOfFailedStart = await makeFolder(message);
@@ -127,7 +127,7 @@ export async function startOnThisComputer(request: Outgoing, { kind, dir, onFold
   } catch (error) {
     if (copying.signal.aborted) throw error;
     console.error("Failed to start local task:", error);
-    return refuse(NOT_STARTED, error instanceof LocalEngineError ? error.message : undefined);
+    return fail(NOT_STARTED, error instanceof LocalEngineError ? error.message : undefined);
   } finally {
     setInTask(false);
     onStep(null);

@@ -19,7 +19,7 @@ import {
 import type { FileChangeStatus, FileList } from "./files.ts";
 
 const TAKEN = "A file with this name already exists";
-const refuse = (title: string) => addToast({ title, variant: "error" });
+const showError = (title: string) => addToast({ title, variant: "error" });
 
 /** File names are paths, so disable spell checking and autocorrection. */
 const AS_TYPED = { spellCheck: false, autoCapitalize: "none", autoCorrect: "off" } as const;
@@ -55,7 +55,7 @@ export function CodeFileList({ names, statuses, activeFile, streamingActiveFile,
   function rename(old: string, typed: string | null) {
     const next = typed?.trim() || old;
     if (next !== old) {
-      if (names.includes(next)) return refuse(TAKEN);
+      if (names.includes(next)) return showError(TAKEN);
       if (!controls.onFileRename(old, next)) return;
     }
     setRenaming(null);
@@ -86,7 +86,7 @@ export function CodeFileList({ names, statuses, activeFile, streamingActiveFile,
               onDownload={() => controls.onFileDownload(name)}
               onRename={() => setRenaming(name)}
               onRenamed={(next) => rename(name, next)}
-              onDelete={() => (names.length > 1 ? setDeleting(name) : refuse("Cannot delete the last remaining file"))}
+              onDelete={() => (names.length > 1 ? setDeleting(name) : showError("Cannot delete the last remaining file"))}
             />
           </li>
         ))}
@@ -240,8 +240,8 @@ function NewFileDialog({ names, onClose, onCreate }: NewFileProps) {
   const [typed, setTyped] = useState("");
   const name = typed.trim();
   function create() {
-    if (!name) refuse("Filename cannot be empty");
-    else if (names.includes(name)) refuse(TAKEN);
+    if (!name) showError("Filename cannot be empty");
+    else if (names.includes(name)) showError(TAKEN);
     else onCreate(name);
   }
   return (

@@ -1,9 +1,8 @@
 import { useRef } from "react";
 import type { ActivityEntry } from "../../../../bridge/records.ts";
+import { AutoScrollArea } from "../../../chat/auto-scroll.tsx";
 import { samePath } from "../../../engine/paths.ts";
-import { ScrollArea } from "../../../ui/index.ts";
 import { ActivityEntryCard, type EntryActions } from "./entry-card.tsx";
-import { useStayAtEnd } from "./use-stay-at-end.ts";
 import { useTaskActivity } from "./use-task-activity.ts";
 
 export type ActivityFeedProps = { sessionId: string; folder: string } & EntryActions;
@@ -16,7 +15,6 @@ const isOtherRepository = (entry: ActivityEntry, folder: string) =>
 export function ActivityFeed({ sessionId, folder, ...leads }: ActivityFeedProps) {
   const { entries: all, output, available, ready } = useTaskActivity(sessionId);
   const entries = all.filter((entry) => !isOtherRepository(entry, folder));
-  const scrolling = useStayAtEnd();
   const { onOpenFile, onOpenOutput } = useSteady(leads);
 
   if (!available) return <p className="p-4 text-ink-soft">Live activity is part of the Velmo desktop app.</p>;
@@ -30,7 +28,7 @@ export function ActivityFeed({ sessionId, folder, ...leads }: ActivityFeedProps)
     );
   }
   return (
-    <ScrollArea {...scrolling} className="h-full py-2" label="Agent activity" role="log">
+    <AutoScrollArea className="h-full py-2" label="Agent activity" role="log">
       {entries.map((entry) => (
         <ActivityEntryCard
           key={entry.id}
@@ -41,7 +39,7 @@ export function ActivityFeed({ sessionId, folder, ...leads }: ActivityFeedProps)
           output={output[entry.id]}
         />
       ))}
-    </ScrollArea>
+    </AutoScrollArea>
   );
 }
 

@@ -1,10 +1,9 @@
-import { memo, useLayoutEffect, useRef } from "react";
+import { memo } from "react";
 import type { CommandEntry, OutputPiece } from "../../../../bridge/records.ts";
-import { ScrollArea } from "../../../ui/index.ts";
+import { AutoScrollArea } from "../../../chat/auto-scroll.tsx";
 import { commandFooter } from "./activity-labels.ts";
 import { outputBlocks } from "./output-blocks.ts";
 import { readTerminalText, type TextStyle } from "./terminal-text.ts";
-import { useStayAtEnd } from "./use-stay-at-end.ts";
 import { isCommand, useTaskActivity } from "./use-task-activity.ts";
 
 export type AgentOutputViewProps = { sessionId: string; focusedId: string | null };
@@ -13,14 +12,6 @@ export type AgentOutputViewProps = { sessionId: string; focusedId: string | null
 export function AgentOutputView({ sessionId, focusedId }: AgentOutputViewProps) {
   const { entries, output, available, ready } = useTaskActivity(sessionId);
   const commands = entries.filter(isCommand);
-  const scrolling = useStayAtEnd();
-  const focused = useRef<HTMLElement>(null);
-  const isThere = commands.some(({ id }) => id === focusedId);
-  useLayoutEffect(() => {
-    const list = scrolling.ref.current;
-    if (!isThere || !list || !focused.current) return;
-    list.scrollTop += focused.current.getBoundingClientRect().top - list.getBoundingClientRect().top;
-  }, [focusedId, isThere, scrolling.ref]);
 
   if (!available) return <p className="p-4 text-ink-soft">Agent output is part of the Velmo desktop app.</p>;
   if (!ready) return null;
@@ -33,18 +24,22 @@ export function AgentOutputView({ sessionId, focusedId }: AgentOutputViewProps) 
     );
   }
   return (
-    <ScrollArea {...scrolling} className="h-full font-mono text-small" label="Agent output" role="log">
+    <AutoScrollArea
+      current={commands.some(({ id }) => id === focusedId) ? focusedId : null}
+      className="h-full font-mono text-small"
+      label="Agent output"
+      role="log"
+    >
       {commands.map((entry) => (
         <section
           key={entry.id}
-          ref={entry.id === focusedId ? focused : undefined}
           aria-current={entry.id === focusedId || undefined}
           className="border-b border-line px-4 py-3 aria-[current]:shadow-[inset_0_0_0_1px_var(--live)]"
         >
           <CommandOutput entry={entry} output={output[entry.id]} />
         </section>
       ))}
-    </ScrollArea>
+    </AutoScrollArea>
   );
 }
 

@@ -1,6 +1,6 @@
-import { useEffect, useRef } from "react";
+import { AutoScrollArea } from "../../../chat/auto-scroll.tsx";
 import { samePath } from "../../../engine/paths.ts";
-import { ChevronDown, ScrollArea } from "../../../ui/index.ts";
+import { ChevronDown } from "../../../ui/index.ts";
 import type { PrintedLine } from "../../use-local-workspace.ts";
 import { ToolButton } from "./toolbar.tsx";
 
@@ -20,24 +20,12 @@ export function RunnerOutput({ logs, folder, onHide }: { logs: readonly PrintedL
 }
 
 function Lines({ lines }: { lines: readonly PrintedLine[] }) {
-  const end = useRef<HTMLPreElement>(null);
-  const follows = useRef(true);
-  useEffect(() => {
-    const area = end.current?.parentElement;
-    if (area && follows.current) area.scrollTop = area.scrollHeight;
-  }, [lines.length, lines.at(-1)]);
   if (!lines.length) return <p className="px-4 pb-3 text-small text-ink-faint">No output yet.</p>;
   return (
-    <ScrollArea
-      label="What the app printed"
-      className="h-44 bg-sunken"
-      onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
-        follows.current = scrollHeight - scrollTop - clientHeight < 24;
-      }}
-    >
-      <pre ref={end} className="px-4 py-2 font-mono text-small whitespace-pre-wrap [overflow-wrap:anywhere]">
+    <AutoScrollArea label="What the app printed" className="h-44 bg-sunken">
+      <pre className="px-4 py-2 font-mono text-small whitespace-pre-wrap [overflow-wrap:anywhere]">
         {lines.map(({ line }) => line).join("\n")}
       </pre>
-    </ScrollArea>
+    </AutoScrollArea>
   );
 }

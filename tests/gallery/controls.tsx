@@ -1,5 +1,7 @@
+/** Every control in every state, for work on the design: `/gallery` in the test flavour. */
 import { type ReactNode, useRef, useState } from "react";
-import { ExampleQuestions } from "./gallery-questions.tsx";
+import { createRoot } from "react-dom/client";
+import { applySiteAccentColor, applyStoredThemeMode } from "../../app/web/foundation/look/theme.ts";
 import {
   ArrowUpRight,
   Avatar,
@@ -23,7 +25,6 @@ import {
   keyLabel,
   Laptop,
   Menu,
-  MenuCheckItem,
   MenuItem,
   MenuLabel,
   MenuRadioGroup,
@@ -61,7 +62,9 @@ import {
   VelmoMark,
   ViewToggle,
   Wordmark,
-} from "./index.ts";
+} from "../../app/web/ui/index.ts";
+import { ExampleQuestions } from "./questions.tsx";
+import "./gallery.css";
 
 const Section = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className="grid content-start gap-3">
@@ -71,8 +74,7 @@ const Section = ({ title, children }: { title: string; children: ReactNode }) =>
 );
 const Line = ({ children }: { children: ReactNode }) => <div className="flex flex-wrap items-center gap-2">{children}</div>;
 
-/** Shows every control in every state, for work on the design. Only test builds include this page. */
-export function Gallery() {
+function Gallery() {
   const [mode, setMode] = useState<"light" | "dark">("light");
   const [view, setView] = useState<"list" | "grid">("list");
   const [model, setModel] = useState<string | null>(null);
@@ -101,9 +103,6 @@ export function Gallery() {
         <MenuItem disabled>Archive</MenuItem>
       </MenuSub>
       <MenuSeparator />
-      <MenuCheckItem checked={on} onCheckedChange={setOn}>
-        Show hidden files
-      </MenuCheckItem>
       <MenuRadioGroup
         value={sort}
         onChange={setSort}
@@ -394,3 +393,7 @@ export function Gallery() {
     </UiProvider>
   );
 }
+
+applyStoredThemeMode();
+applySiteAccentColor();
+createRoot(document.getElementById("root")!).render(<Gallery />);

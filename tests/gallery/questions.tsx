@@ -1,9 +1,8 @@
 /** Examples of every approval question, for work on `QuestionCard`. */
 import { useState } from "react";
-import type { QuestionView } from "../../bridge/records.ts";
-import { lineDiff } from "../../common/line-diff.ts";
-import { QuestionCard } from "./question-card.tsx";
-import { addToast } from "./toasts.tsx";
+import type { QuestionView } from "../../app/bridge/records.ts";
+import { lineDiff } from "../../app/common/line-diff.ts";
+import { addToast, QuestionCard } from "../../app/web/ui/index.ts";
 
 type Example = QuestionView & { title: string; yes: string; always?: string };
 

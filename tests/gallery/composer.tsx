@@ -1,18 +1,21 @@
-/** Test page with only the message box and a real workspace, at `/gallery/composer` in the test flavour. */
-
+/** Only the message box, with a real workspace: `/gallery/composer` in the test flavour. */
+import "../../app/common/ime-composition.js";
 import { createRootRoute, createRouter } from "@tanstack/react-router";
 import { useCallback, useRef, useState } from "react";
-import type { AgentMode } from "../foundation/limits.ts";
-import { newWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
-import { AuthProvider, useAuthenticatedApi, useSessionAuth } from "../foundation/session/session-context.tsx";
-import { addToast, Checkbox, Notice } from "../ui/index.ts";
-import { referencesOf } from "./cloud-attachments.ts";
-import { ChatComposer } from "./composer.tsx";
-import type { ComposerProps } from "./composer-props.ts";
-import { createMessageDraft } from "./message-draft.ts";
-import { workspaceFiles } from "./workspace-files.ts";
-
-export const createTryOutRouter = () => createRouter({ routeTree: createRootRoute({ component: TryOut }) });
+import { createRoot } from "react-dom/client";
+import { AppRoot } from "../../app/web/app-root.tsx";
+import { referencesOf } from "../../app/web/chat/cloud-attachments.ts";
+import { ChatComposer } from "../../app/web/chat/composer.tsx";
+import type { ComposerProps } from "../../app/web/chat/composer-props.ts";
+import { createMessageDraft } from "../../app/web/chat/message-draft.ts";
+import { workspaceFiles } from "../../app/web/chat/workspace-files.ts";
+import type { AgentMode } from "../../app/web/foundation/limits.ts";
+import { applySiteAccentColor, applyStoredThemeMode } from "../../app/web/foundation/look/theme.ts";
+import { newWorkspace, type WorkspaceStub } from "../../app/web/foundation/open-workspace.ts";
+import { AuthProvider, useAuthenticatedApi, useSessionAuth } from "../../app/web/foundation/session/session-context.tsx";
+import { migrateSessionToken } from "../../app/web/foundation/session/token-store.ts";
+import { addToast, Checkbox, Notice } from "../../app/web/ui/index.ts";
+import "./gallery.css";
 
 function TryOut() {
   const { authenticatedApi, logout } = useSessionAuth();
@@ -72,3 +75,10 @@ function Conversation() {
     </main>
   );
 }
+
+applyStoredThemeMode();
+applySiteAccentColor();
+const router = createRouter({ routeTree: createRootRoute({ component: TryOut }) });
+void migrateSessionToken()
+  .catch(() => {})
+  .then(() => createRoot(document.getElementById("root")!).render(<AppRoot router={router} />));

@@ -121,9 +121,14 @@ function entriesIn(path: string, state = stateOf(path)): Entries {
   const known = readEntries(join(path, ENTRIES));
   return known.state === state ? known : { state, last: state, persons: state };
 }
-const setEntries = (path: string, entries: Entries) => writeFileSync(join(path, ENTRIES), JSON.stringify(entries));
+/** Replaces the file atomically: an incomplete one would keep the app from starting. */
+function writeWhole(file: string, text: string) {
+  writeFileSync(`${file}.new`, text);
+  renameSync(`${file}.new`, file);
+}
+const setEntries = (path: string, entries: Entries) => writeWhole(join(path, ENTRIES), JSON.stringify(entries));
 function setCopied(path: string, entries: Entries) {
-  writeFileSync(join(path, COPIED), JSON.stringify(entries));
+  writeWhole(join(path, COPIED), JSON.stringify(entries));
   writeFileSync(join(path, OTHER), entries.last);
 }
 const sizeOf = (path: string): number =>
@@ -509,8 +514,7 @@ export function createAppData(folder: string, reserve: ReserveStorage) {
       mkdirSync(rootOf(app), { recursive: true, mode: 0o700 });
       // After a crash, the renames may run twice. Leave out those whose source is missing now: a later rename could fill it.
       const there = moves.filter(([from]) => existsSync(join(rootOf(app), from)));
-      writeFileSync(`${file}.new`, JSON.stringify({ version, moves: there, by, time: Date.now() } satisfies Moves));
-      renameSync(`${file}.new`, file);
+      writeWhole(file, JSON.stringify({ version, moves: there, by, time: Date.now() } satisfies Moves));
     },
     finishMoves,
     forgetMoves: (app: App) => rmSync(join(rootOf(app), MOVES), { force: true }),

@@ -144,7 +144,8 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   if ((await address.inputValue()) !== "bakery-lane") {
     await address.fill("bakery-lane");
     await dialog.getByRole("button", { name: "Update address" }).click();
-    await page.getByText("Site published").waitFor();
+    // The notification of the earlier address may still be shown.
+    await page.getByRole("listitem").filter({ hasText: "bakery-lane" }).getByText("Site published").waitFor();
   }
   await shop.getByRole("button", { name: "Save and pay" }).click();
   await till.getByRole("button", { name: "Cancel" }).waitFor();

@@ -211,7 +211,9 @@ test.runIf(NETWORK_ADDRESS)(
     await until(async () => expect(await place()).toEqual([600, 100, 500, 600]));
 
     const start = await live("/start");
-    await start.locator("#out").click();
+    // Without a click of the person, a link to another site would ask first.
+    const link = (await start.locator("#out").boundingBox())!;
+    await page.mouse.click(600 + link.x + 3, 100 + link.y + 3);
     await until(async () => expect(await page.evaluate(() => besides)).toEqual(["/outside"]));
     await shows({ url: `${address}/start` });
     // Pages can open windows only after a click.

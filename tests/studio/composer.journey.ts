@@ -214,8 +214,11 @@ test("commands: an ambiguous name needs a choice, and an unknown one isn't sent"
   await press("Enter");
   expect(await sentMessage()).toMatchObject({ type: "slashCommand", request: { args: "this", id: { commandId: "c" } } });
   await box().fill("//help");
-  await press("Enter");
-  await until(() => expect(requests.some((request) => request.includes('"/help"'))).toBe(true));
+  await until(async () => {
+    // Enter is ignored until the previous message has been confirmed.
+    if ((await text()) === "//help") await press("Enter");
+    expect(requests.some((request) => request.includes('"/help"'))).toBe(true);
+  });
 });
 
 test("files: at most ten, images scaled down, private keys rejected, and kept when sending fails", async () => {

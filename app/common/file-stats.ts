@@ -1,4 +1,4 @@
-import { readdirSync, realpathSync, statSync } from "node:fs";
+import { closeSync, openSync, readdirSync, readSync, realpathSync, statSync } from "node:fs";
 
 /** Returns the stats of a path (following symbolic links), or null if it doesn't exist. */
 export function statOrNull(path: string) {
@@ -28,5 +28,20 @@ export function namesIn(folder: string): string[] {
     return readdirSync(folder);
   } catch {
     return [];
+  }
+}
+
+/** Reads up to `length` bytes from the start of a file. Returns null if it can't be read. */
+export function readStart(file: string, length: number): Buffer | null {
+  try {
+    const handle = openSync(file, "r");
+    try {
+      const start = Buffer.alloc(length);
+      return start.subarray(0, readSync(handle, start, 0, length, 0));
+    } finally {
+      closeSync(handle);
+    }
+  } catch {
+    return null;
   }
 }

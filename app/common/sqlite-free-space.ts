@@ -1,5 +1,6 @@
-import { closeSync, openSync, readSync } from "node:fs";
+import { readStart } from "./file-stats.ts";
 
+const HEADER_BYTES = 100;
 /** Free space in bytes that a database may contain before it is compacted. */
 const MAX_FREE_BYTES = 16 * 1024 * 1024;
 /** The same as a share of the file: compacting writes the whole database again. */
@@ -10,17 +11,8 @@ const MAX_FREE_SHARE = 0.2;
  * `maxUsedBytes`: compacting it would delay the start for too long on a slow disk.
  */
 export function hasMuchFreeSpace(file: string, maxUsedBytes: number): boolean {
-  const header = Buffer.alloc(100);
-  try {
-    const handle = openSync(file, "r");
-    try {
-      if (readSync(handle, header, 0, header.length, 0) < header.length) return false;
-    } finally {
-      closeSync(handle);
-    }
-  } catch {
-    return false;
-  }
+  const header = readStart(file, HEADER_BYTES);
+  if (!header || header.length < HEADER_BYTES) return false;
   // In the header, 1 stands for a page size of 65,536 bytes.
   const pageSize = header.readUInt16BE(16) === 1 ? 65_536 : header.readUInt16BE(16);
   const [pages, freePages] = [header.readUInt32BE(28), header.readUInt32BE(36)];

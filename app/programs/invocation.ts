@@ -1,6 +1,6 @@
-import { accessSync, closeSync, constants, openSync, readSync } from "node:fs";
+import { accessSync, constants } from "node:fs";
 import { join } from "node:path";
-import { isFile } from "../common/file-stats.ts";
+import { isFile, readStart } from "../common/file-stats.ts";
 
 /** Arguments for `spawn` or `execFile`. */
 export type Invocation = { command: string; args: string[]; shell: boolean };
@@ -56,20 +56,7 @@ export function invocation(
   return bash ? { command: bash, args: [file!, ...args], shell: false } : { command, args, shell: false };
 }
 
-function isShScript(file: string) {
-  const start = Buffer.alloc(64);
-  try {
-    const handle = openSync(file, "r");
-    try {
-      readSync(handle, start);
-    } finally {
-      closeSync(handle);
-    }
-  } catch {
-    return false;
-  }
-  return /^#!\s*(?:\/usr)?\/bin\/(?:env\s+)?sh\s/.test(start.toString("latin1"));
-}
+const isShScript = (file: string) => /^#!\s*(?:\/usr)?\/bin\/(?:env\s+)?sh\s/.test(readStart(file, 64)?.toString("latin1") ?? "");
 
 const quoted = (word: string) => (!word || /[\s"&|<>^(),;=]/.test(word) ? `"${word.replaceAll('"', '""')}"` : word);
 

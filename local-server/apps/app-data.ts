@@ -121,7 +121,10 @@ function entriesIn(path: string, state = stateOf(path)): Entries {
   const known = readEntries(join(path, ENTRIES));
   return known.state === state ? known : { state, last: state, persons: state };
 }
-/** Replaces the file atomically: an incomplete one would keep the app from starting. */
+/**
+ * Replaces the file atomically: an incomplete one would keep the app from starting. Unlike `writeFileAtomic`, it doesn't wait for the disk
+ * (fsync), because it runs after each call that changes an app's data.
+ */
 function writeWhole(file: string, text: string) {
   writeFileSync(`${file}.new`, text);
   renameSync(`${file}.new`, file);

@@ -1,8 +1,8 @@
 /** Finds the private keys in the person's `~/.ssh` folder. Never writes there. */
-import { closeSync, openSync, readSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { namesIn } from "../../common/file-stats.ts";
+import { namesIn, readStart } from "../../common/file-stats.ts";
 
 export type KeyFile = { path: string };
 
@@ -23,16 +23,7 @@ export function defaultKeyFiles(home = homedir()): KeyFile[] {
   return files.filter(({ path }) => statSync(path, { throwIfNoEntry: false }));
 }
 
-function beginsLikeKey(path: string): boolean {
-  const handle = openSync(path, "r");
-  try {
-    const start = Buffer.alloc(HEADER_LENGTH);
-    readSync(handle, start, 0, HEADER_LENGTH, 0);
-    return HEADER.test(start.toString("latin1"));
-  } finally {
-    closeSync(handle);
-  }
-}
+const beginsLikeKey = (path: string) => HEADER.test(readStart(path, HEADER_LENGTH)?.toString("latin1") ?? "");
 
 /** Returns up to `limit` private keys with other names, newest first. Limited, because each offered key counts as a sign-in attempt. */
 export function extraKeyFiles({ home = homedir(), limit = 3 } = {}): KeyFile[] {

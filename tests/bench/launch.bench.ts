@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -13,10 +14,15 @@ const painted = `(() => {
   return paint ? performance.timeOrigin + paint.startTime : 0;
 })()`;
 
-/** The baseline: from the start of Chromium to one line of text on an empty page. */
+/**
+ * The baseline: from the start of a program that opens Chromium to one line of text on an empty page. The program is a Node process, as the
+ * application is.
+ */
 async function launchBare() {
   const profile = mkdtempSync(join(tmpdir(), "velmo-bench-"));
-  const launched = Date.now();
+  const started = Date.now();
+  const firstLine = Number(execFileSync(process.execPath, ["--eval", "console.log(Date.now())"]));
+  const launched = Date.now() - (firstLine - started);
   const chromium = new Chromium({ profile, headless: true });
   const { targetId } = await chromium.send("Target.createTarget", { url: "data:text/html,<p>." });
   const { sessionId } = await chromium.send("Target.attachToTarget", { targetId, flatten: true });
@@ -45,7 +51,7 @@ test.each([
 ])("from launch to %s", async (name, reached, limit) => {
   const build = await copyBuild();
   await compare({
-    name: `From launch to ${name}, against the same Chromium opening an empty page`,
+    name: `From launch to ${name}, against a program that opens an empty page in the same Chromium`,
     limit,
     rounds: 5,
     bare: launchBare,

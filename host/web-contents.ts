@@ -123,7 +123,10 @@ export class WebContents extends EventEmitter implements PageOwner {
   }
 
   async cdp<Name extends Command>(method: Name, params?: Params<Name>): Promise<ProtocolResult<Name>> {
-    const { sessionId } = await this.#page;
+    // Commands that pause requests don't wait for the page: its first request may have to be paused. Other commands wait, because scripts
+    // would lose their listeners when `window.open("")` replaces the first document.
+    const isEarly = /^(?:Fetch|Target)\./.test(method) && this.#sessionId !== "";
+    const sessionId = isEarly ? this.#sessionId : (await this.#page).sessionId;
     if (method.startsWith("Input.dispatch")) this.#entered((params as { type: string }).type);
     return this.browser!.send(method, params, sessionId);
   }
@@ -281,6 +284,8 @@ export class WebContents extends EventEmitter implements PageOwner {
     if (preload) steps.push(...this.#bridge.install(preload, send));
     // Not for the application's own pages: Chromium would copy every WebSocket message, and theirs contain whole files.
     else steps.push(send("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 }));
+    // The application's handlers for a page that another one has opened run first, and may pause its requests.
+    if (!size) await null;
     // Send all commands at once and in order: a page without a process responds only after it may run.
     await Promise.all([...steps, send("Runtime.runIfWaitingForDebugger")]);
     return page;

@@ -6,7 +6,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { WebContents } from "electron";
 import { attach } from "./page-connection.ts";
-import { isPersonPressing } from "./user-activation.ts";
+import { isPersonPressing, wasAgentPressing } from "./user-activation.ts";
 
 /** `silent` is set if the page doesn't respond, and aborts when the prompt isn't needed any more. */
 type Ask = (silent?: AbortSignal) => Promise<boolean>;
@@ -20,11 +20,22 @@ export type SiteLimit = {
 /** Time in ms after which the person may close a page that doesn't respond to the closing. */
 const HANGS_MS = 2_000;
 
+/** Pages that have opened each other. Their scripts can navigate each other, so the agent's limit applies to all of them. */
+type Group = {
+  /** Sets the limit of each page. */
+  pages: Set<(to: SiteLimit | null) => void>;
+  questions: Set<Promise<boolean>>;
+};
+
 const guards = new WeakMap<WebContents, ReturnType<typeof guardUnload>>();
 export const guardOf = (page: WebContents) => guards.get(page);
 
-/** Call when the page is created. `askPerson` is used unless `during` has set another prompt. */
-export function guardUnload(page: WebContents, askPerson: Ask) {
+/**
+ * Call when the page is created, after `runPageScripts`. `askPerson` is used unless `during` has set another prompt. `opener`: the page that
+ * has opened this one, whose limit applies from the first request.
+ */
+export function guardUnload(page: WebContents, askPerson: Ask, opener?: WebContents) {
+  const openerGuard = opener && guards.get(opener);
   let isClosing = false;
   let other: Ask | null = null;
   /** The open prompt. A second "Reload" click shares it instead of opening another one. */
@@ -39,7 +50,7 @@ export function guardUnload(page: WebContents, askPerson: Ask) {
   /** Whether a `beforeunload` prompt pauses the page's requests. */
   let isLeaving = false;
   let siteLimit: SiteLimit | null = null;
-  const openSiteQuestions = new Set<Promise<boolean>>();
+  const group: Group = openerGuard?.group ?? { pages: new Set(), questions: new Set() };
 
   /**
    * Pauses the document requests that the person may have to decide about. During a `beforeunload` prompt, service workers are bypassed,
@@ -48,22 +59,38 @@ export function guardUnload(page: WebContents, askPerson: Ask) {
   function hold() {
     const { send, frameSessions } = attach(page);
     for (const session of ["", ...frameSessions()]) {
-      const isHeld = isLeaving || (!session && (siteLimit !== null || openSiteQuestions.size > 0));
+      const isHeld = isLeaving || (!session && (siteLimit !== null || group.questions.size > 0));
       send("Network.setBypassServiceWorker", { bypass: isLeaving }, session).catch(() => {});
       const patterns = [{ resourceType: "Document" as const }];
       (isHeld ? send("Fetch.enable", { patterns }, session) : send("Fetch.disable", undefined, session)).catch(() => {});
     }
   }
+  function limitPage(to: SiteLimit | null) {
+    const isOther = (siteLimit === null) !== (to === null);
+    siteLimit = to;
+    try {
+      if (isOther && !page.isDestroyed()) hold();
+    } catch {
+      // DevTools is open on the page, so its requests can't be paused here.
+    }
+  }
+  group.pages.add(limitPage);
+  page.once("destroyed", () => group.pages.delete(limitPage));
+  if (opener && openerGuard && wasAgentPressing(opener)) limitPage(openerGuard.siteLimit());
+
+  function askAboutSite(url: string, { ask }: SiteLimit): Promise<boolean> {
+    const asked = ask(url);
+    group.questions.add(asked);
+    return asked.finally(() => group.questions.delete(asked));
+  }
   /** Whether the page itself, not a frame, may load a URL. Without this, a redirect could send data that the agent has read to any site. */
   async function mayLoad(url: string, frameId: string): Promise<boolean> {
     if (!siteLimit || siteLimit.isAllowed(url)) return true;
-    const { ask } = siteLimit;
+    const limit = siteLimit;
     // The page's own frame has the id of its target. A paused page doesn't answer `Page.getFrameTree`.
     const { targetInfo } = await attach(page).send("Target.getTargetInfo");
     if (targetInfo.targetId !== frameId || isPersonPressing(page)) return true;
-    const asked = ask(url);
-    openSiteQuestions.add(asked);
-    return asked.finally(() => openSiteQuestions.delete(asked));
+    return askAboutSite(url, limit);
   }
   async function decide({ requestId, request, frameId }: Protocol.Fetch.RequestPausedEvent, session: string) {
     const { send } = attach(page);
@@ -90,20 +117,18 @@ export function guardUnload(page: WebContents, askPerson: Ask) {
   });
 
   const guard = {
-    /** Limits the page to allowed sites, except after a click of the person. Null removes the limit. */
+    group,
+    siteLimit: () => siteLimit,
+    /** Limits the page's group to allowed sites, except after a click of the person. Null removes the limit. */
     limitSites(to: SiteLimit | null) {
-      const isOther = (siteLimit === null) !== (to === null);
-      siteLimit = to;
-      try {
-        if (isOther && !page.isDestroyed()) hold();
-      } catch {
-        // DevTools is open on the page, so its requests can't be paused here.
-      }
+      for (const limit of group.pages) limit(to);
     },
+    /** Removes the limit of this page only, because the person navigates it. */
+    endLimit: () => limitPage(null),
     /** Whether the page may open a window with this URL now. If not, the person is asked, and `open` is called if they agree. */
     mayOpen(url: string, open: () => void): boolean {
       if (!siteLimit || siteLimit.isAllowed(url) || isPersonPressing(page)) return true;
-      void siteLimit.ask(url).then((may) => may && open());
+      void askAboutSite(url, siteLimit).then((may) => may && open());
       return false;
     },
     /** Uses `asked` instead of `askPerson` for navigations that start while `work` runs. */
@@ -118,8 +143,8 @@ export function guardUnload(page: WebContents, askPerson: Ask) {
     },
     /** Waits for the open prompts, if any. Returns whether there was one. */
     async isAsked(): Promise<boolean> {
-      const asked = answer !== null || openSiteQuestions.size > 0;
-      await Promise.all([answer, ...openSiteQuestions]);
+      const asked = answer !== null || group.questions.size > 0;
+      await Promise.all([answer, ...group.questions]);
       return asked;
     },
     /** Closes the page. If the page has a `beforeunload` prompt, the person is asked first. Returns false if the page stays open. */

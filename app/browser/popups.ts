@@ -65,15 +65,15 @@ export function guardPopups(page: WebContents, guards: Guards) {
     blockOtherNavigation(webContents);
     trackFormSubmissions(webContents);
     showLoadErrors(webContents, () => words?.left(webContents));
-    const { close } = guardUnload(webContents, (silent) => mayLeave(window, silent));
+    handleShortcuts(webContents, () => reloadForPerson(webContents, () => mayRepeat(window)), [["w", () => window.close()]]);
+    // The opener page may show or log secrets that were typed in the popup.
+    runPageScripts(webContents, [TYPED_SECRETS, formInputScript((what) => what !== "caret" && words?.hear(webContents, what))]);
+    const { close } = guardUnload(webContents, (silent) => mayLeave(window, silent), page);
     window.on("close", (event) => {
       if (webContents.isDestroyed()) return;
       event.preventDefault();
       void close();
     });
-    handleShortcuts(webContents, () => reloadForPerson(webContents, () => mayRepeat(window)), [["w", () => window.close()]]);
-    // The opener page may show or log secrets that were typed in the popup.
-    runPageScripts(webContents, [TYPED_SECRETS, formInputScript((what) => what !== "caret" && words?.hear(webContents, what))]);
     for (const gone of ["did-navigate", "destroyed"] as const)
       webContents.on(gone as "destroyed", () => words?.left(webContents));
     guardPopups(webContents, guards);

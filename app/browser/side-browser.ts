@@ -27,9 +27,11 @@ export type AgentTabs = Omit<BrowserTabs, "show" | "hide"> & {
   windows: () => number;
   /** The page and its logs; null for a tab without a page. `visit` is another number for each document. */
   inspect: (id: string) => { contents: WebContents; console: ConsoleEntry[]; network: NetworkEntry[]; visit: number } | null;
-  /** Shows in the tab that the agent is working there, until `rest`. Until then, the tab may only load sites that `siteLimit` allows. */
-  markDriving: (id: string, siteLimit: SiteLimit) => void;
-  rest: (id: string) => void;
+  /**
+   * Shows in the tab that the agent is working there, until the returned function is called. Until then, the tab and the pages that it opens
+   * may only load sites that `siteLimit` allows.
+   */
+  markDriving: (id: string, siteLimit: SiteLimit) => () => void;
   /** Number of texts typed by the person that are no longer on the tab's pages. */
   lost: (id: string) => Promise<number>;
   /** Whether the agent may act in the tab. If not, the tab shows from then on that the person has taken over. */

@@ -108,7 +108,8 @@ export function createBrowserTabs(
   function ensure(id: string): Tab {
     return alive(id) ?? make(id, createView());
   }
-  function make(id: string, view: WebContentsView, first = ""): Tab {
+  /** `opener`: the page that opens this one, with `first`, the URL that it is already loading. */
+  function make(id: string, view: WebContentsView, opener?: WebContents, first = ""): Tab {
     const tab: Tab = {
       view,
       favicon: null,
@@ -123,15 +124,14 @@ export function createBrowserTabs(
     tab.view.setBackgroundColor("#ffffff");
     tab.view.setBounds(lastBounds);
     tabs.set(id, tab);
-    follow(id, tab, first);
+    follow(id, tab, opener, first);
     return tab;
   }
 
-  /** `first`: the URL that a page opened by another page is already loading. */
-  function follow(id: string, tab: Tab, first: string) {
+  function follow(id: string, tab: Tab, opener: WebContents | undefined, first: string) {
     const page = tab.view.webContents;
     page.setWindowOpenHandler(({ url, disposition }) => {
-      const mayOpen = () => guardOf(page)?.mayOpen(url, () => openInNewTab(url)) !== false;
+      const mayOpen = () => guardOf(page)?.mayOpen(url, () => openInNewTab(url, page)) !== false;
       if (!isNavigationAllowed(page, url) || !mayOpen() || !mayOpenWindow(page)) return { action: "deny" };
       // Popups, such as login windows, open as windows in front of the page.
       if (disposition === "new-window") return { action: "allow", overrideBrowserWindowOptions: POPUP };
@@ -139,7 +139,7 @@ export function createBrowserTabs(
       const createWindow = (options: object) => {
         const view = createView((options as { webContents?: WebContents }).webContents);
         const opened = newId("pop");
-        const child = make(opened, view, url);
+        const child = make(opened, view, page, url);
         // Pages may close themselves, as login pages do after the login.
         view.webContents.once("destroyed", () => {
           if (tabs.get(opened) !== child) return;
@@ -173,12 +173,12 @@ export function createBrowserTabs(
     guardPopups(page, { popups, mayRepeat, mayLeave, words: inWindows });
     blockOtherNavigation(page, first);
     trackFormSubmissions(page);
-    guardUnload(page, (silent) => mayLeave(window, silent));
     function hear(what: "caret" | FormInputReport) {
       if (what === "caret") tab.holder.take();
       else hearWords(page, what);
     }
     runPageScripts(page, [TYPED_SECRETS, formInputScript(hear)]);
+    guardUnload(page, (silent) => mayLeave(window, silent), opener);
     handleShortcuts(page, () => reload(page), [
       ["[", () => page.navigationHistory.goBack()],
       ["]", () => page.navigationHistory.goForward()],
@@ -210,14 +210,21 @@ export function createBrowserTabs(
   }
 
   const reload = (page: WebContents) => void reloadForPerson(page, () => mayRepeat(window));
-  function openInNewTab(url: string) {
+  /** `opener`: the page that opens the tab, if it isn't the person. */
+  function openInNewTab(url: string, opener?: WebContents) {
     const id = newId("pop");
-    if (navigate(id, url)) tell.tellOpened({ id, url });
+    if (opener) make(id, createView(), opener);
+    if (navigate(id, url, opener && guardOf(opener)?.siteLimit())) tell.tellOpened({ id, url });
+  }
+  /** Limits the sites that a page may load. Without a limit, the person navigates it. */
+  function limitSites(page: WebContents, siteLimit: SiteLimit | null) {
+    if (siteLimit) guardOf(page)?.limitSites(siteLimit);
+    else guardOf(page)?.endLimit();
   }
   function navigate(id: string, url: string, siteLimit: SiteLimit | null = null): boolean {
     if (!isTabId(id) || !isBrowsableUrl(url)) return false;
     const page = ensure(id).view.webContents;
-    guardOf(page)?.limitSites(siteLimit);
+    limitSites(page, siteLimit);
     allowOneDownload(page);
     // Load errors are shown in the tab.
     void page.loadURL(url).catch(() => {});
@@ -286,7 +293,7 @@ export function createBrowserTabs(
     },
     command(id, name, siteLimit = null) {
       const tab = alive(id);
-      if (tab && /^(?:back|forward|reload)$/.test(name)) guardOf(tab.view.webContents)?.limitSites(siteLimit);
+      if (tab && /^(?:back|forward|reload)$/.test(name)) limitSites(tab.view.webContents, siteLimit);
       if (name === "close") {
         // The studio has already removed the tab from its tab bar.
         if (tab) putAway(tab);
@@ -347,12 +354,12 @@ export function createBrowserTabs(
     markDriving(id, siteLimit) {
       setDriven(id, true);
       const tab = alive(id);
-      if (tab) guardOf(tab.view.webContents)?.limitSites(siteLimit);
-    },
-    rest(id) {
-      setDriven(id, false);
-      const tab = alive(id);
-      if (tab) guardOf(tab.view.webContents)?.limitSites(null);
+      const guard = tab && guardOf(tab.view.webContents);
+      guard?.limitSites(siteLimit);
+      return () => {
+        setDriven(id, false);
+        guard?.limitSites(null);
+      };
     },
     async lost(id) {
       const tab = alive(id);

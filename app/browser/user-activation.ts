@@ -53,8 +53,11 @@ export function isPersonPressing(page: WebContents): boolean {
   return given !== undefined && !given.byAgent && Date.now() - given.pressed <= PRESS_LASTS;
 }
 
+/** Whether the last click or key press on the page was the agent's. */
+export const wasAgentPressing = (page: WebContents) => pages.get(page)?.byAgent ?? false;
+
 /** Fullscreen and pointer lock are never granted after the agent's input, only after the person's. */
-export const mayTakeScreen = (page: WebContents) => !pages.get(page)?.byAgent;
+export const mayTakeScreen = (page: WebContents) => !wasAgentPressing(page);
 
 export function maySaveFile(page: WebContents): boolean {
   const given = pages.get(page);

@@ -142,8 +142,35 @@ test("no page leads the agent to a site that the person hasn't allowed, with wha
   for (const words of ["Follow", "Beside", "Next"]) expect(await click(words), words).toMatch(refused);
   expect(await call("navigate", { tab_id: id, url: `${here}/?notes=5` })).toMatch(refused);
   expect(reached).toEqual(["/frame"]);
+
+  // Pages that a page opens have its limit, and so has the page that has opened them.
+  const inner = page(`<button onclick="opener.location = '${there}/?notes=10'">Lead the opener</button>`);
+  const opener = await open(`<a target="_blank" href="${here}/?notes=6">Redirected tab</a>
+    <button onclick="window.open('${here}/?notes=7', '', 'width=300')">Redirected window</button>
+    <button onclick="window.open('').location = '${there}/?notes=8'">Empty tab</button>
+    <button onclick="window.open('', '', 'width=300').location = '${there}/?notes=9'">Empty window</button>
+    <button onclick="window.open('${inner}')">Tab with an opener</button>`);
+  let questions = 0;
+  person.whileAsked = async () => void questions++;
+  const isAsked = async (words: string, number: number) => until(() => expect(questions, words).toBe(number));
+  for (const [at, words] of ["Redirected tab", "Redirected window", "Empty tab", "Empty window"].entries()) {
+    await opener.click(words);
+    await isAsked(words, at + 1);
+  }
+  const child = (await opener.click("Tab with an opener")).match(/It opened tab (pop-[\w-]+)/)![1]!;
+  const [ref] = (await call("find", { tab_id: child, query: "Lead the opener" })).match(/ref_\d+/)!;
+  await call("click", { tab_id: child, ref });
+  await isAsked("Lead the opener", 5);
+  person.whileAsked = async () => {};
+  tabs.closeTab(opener.id);
+  expect(reached).toEqual(["/frame"]);
+  agent.turnEnded("task");
+  await tabs.inspect(child)!.contents.executeJavaScript(`location = "${there}/?later"; 0`);
+  await until(() => expect(reached).toContain("/?later"));
+  tabs.closeTab(child);
+
   allowed.add("localhost");
-  expect(await call("navigate", { tab_id: id, url: `${here}/?notes=6` })).toContain("Elsewhere");
+  expect(await call("navigate", { tab_id: id, url: `${here}/?allowed` })).toContain("Elsewhere");
   allowed.delete("localhost");
   // The person may open any site, also in a tab that the agent uses.
   tabs.navigate(id, `${here}/?own`);

@@ -224,6 +224,31 @@ export const hiddenWindows: Point[] = [
       }),
   ],
   [
+    "the first request of a page that another one opens can be paused",
+    (server) =>
+      withHidden(async ({ webContents }) => {
+        await webContents.loadURL(server);
+        webContents.setWindowOpenHandler(() => ({ action: "allow", overrideBrowserWindowOptions: { show: false } }));
+        for (const [at, open] of [
+          `open("${server}/?0", "", "width=300")`,
+          `open("", "", "width=300").location = "${server}/?1"`,
+        ].entries()) {
+          const paused = new Promise<string>((resolve) =>
+            webContents.once("did-create-window", ({ webContents: opened }) => {
+              opened.debugger.attach("1.3");
+              opened.debugger.on("message", (_event, method, params) => {
+                if (method === "Fetch.requestPaused") resolve(params.request.url);
+              });
+              opened.debugger.sendCommand("Fetch.enable", { patterns: [{ resourceType: "Document" }] }).catch(() => {});
+            }),
+          );
+          await webContents.executeJavaScript(`${open}; 0`, true);
+          assert.equal(await paused, `${server}/?${at}`);
+        }
+        for (const window of BrowserWindow.getAllWindows()) if (window.webContents !== webContents) window.destroy();
+      }),
+  ],
+  [
     "a page is allowed what its partition's handler grants, and names its icon",
     (server) =>
       withHidden(async (window) => {

@@ -81,8 +81,8 @@ export function createBrowserAgent({
   const lastTabs = new Map<string | null, string>();
   /** Tabs that were empty until a task loaded a page in them, with that task. */
   const filled = new Map<string, string | null>();
-  /** Tabs in which an agent is working, with its task and the tabs of their window. */
-  const driven = new Map<string, { task: string | null; tabs: AgentTabs }>();
+  /** Tabs in which an agent has worked during its turn, with its task. `rest` ends that. */
+  const driven = new Map<string, { task: string | null; rest: () => void }>();
   const inQueue = createKeyedQueue();
 
   /** Why the person didn't allow a site to which a page led during this call, or null. */
@@ -99,8 +99,7 @@ export function createBrowserAgent({
   });
 
   function drive(tabs: AgentTabs, id: string, task: string | null) {
-    driven.set(id, { task, tabs });
-    tabs.markDriving(id, siteLimit());
+    driven.set(id, { task, rest: tabs.markDriving(id, siteLimit()) });
   }
 
   /** Returns an error if the agent may not use the URL, otherwise null. */
@@ -200,7 +199,6 @@ export function createBrowserAgent({
     }
     if (!tabs.mayAct(id)) return failure(TAKEN_OVER);
     elements.forget(id);
-    driven.delete(id);
     tabs.closeTab(id);
     return { text: `Closed tab ${id}.` };
   }
@@ -424,7 +422,7 @@ export function createBrowserAgent({
       for (const [id, by] of driven) {
         if (by.task !== null && by.task !== task) continue;
         driven.delete(id);
-        by.tabs.rest(id);
+        by.rest();
       }
     },
   };

@@ -108,13 +108,15 @@ test("on an endless page, elements are found and clicked, and no part of a secre
 test("the agent grants no access and runs no code in local tools without the person's approval", async () => {
   const { id, click } = await open(`<html lang="en"><body><h1>Tea shop</h1>
     <div role="dialog" aria-label="Mail Sorter wants to read and send your e-mail"><button>Cancel</button><button>Allow</button></div>
+    <div role="dialog" aria-labelledby="asks"><div id="asks">Shop wants access to your account</div><button>Not now</button><button>Done</button></div>
+    <h2>Add a webhook</h2><button>Save</button><h2>Delivery</h2><button>Next</button>
     <div style="position: fixed; bottom: 0">We use cookies to count visits. <button>Allow all</button></div>
     <form><label>Key <input></label><button>Add SSH key</button></form><button>Run cell</button>`);
   expect(await click("allow all")).toMatch(/^Clicked/);
-  expect(await click("run cell")).toMatch(/^Clicked/);
+  for (const label of ["run cell", "cancel", "not now", "next"]) expect(await click(label)).toMatch(/^Clicked/);
   expect(asked()).toEqual([]);
   person.servesPages = false;
-  for (const label of ["Add SSH key", "Run cell", "Allow"]) {
+  for (const label of ["Add SSH key", "Run cell", "Allow", "Done", "Save"]) {
     expect(await click(label)).toMatch(/^FAILED The user did not allow clicking/);
     expect(asked()).toEqual([expect.stringContaining(`“${label}”`)]);
   }

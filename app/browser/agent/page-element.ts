@@ -25,7 +25,9 @@ export type ElementInfo = FieldInfo & {
   submit: string | null;
   /** Whether a filled message field is in the same form or nearby, which a click may send. */
   isByLetter: boolean;
-  /** Heading of the element's dialog or page, and the text next to the element. */
+  /** Headings of the element's dialog or page. */
+  heading: string;
+  /** These headings, and the text next to the element. */
   above: string;
   connected: boolean;
   isFrame: boolean;
@@ -128,7 +130,9 @@ export type ElementText = {
   isLink: boolean;
   isRow: boolean;
   isByLetter: boolean;
-  /** Heading of the element's dialog or page, and the text next to the element. */
+  /** Headings of the element's dialog or page. */
+  heading: string;
+  /** These headings, and the text next to the element. */
   above: string;
   isDisabled: boolean;
   isEditable: boolean;
@@ -143,6 +147,7 @@ export const EMPTY_ELEMENT_TEXT: ElementText = {
   isLink: false,
   isRow: false,
   isByLetter: false,
+  heading: "",
   above: "",
   isDisabled: false,
   isEditable: false,

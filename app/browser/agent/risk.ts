@@ -65,26 +65,28 @@ const A_REMARK = wholeWords([
 const A_MESSAGE = wholeWords([COMMENT, "message|chat|nachricht|mensaje|messaggio|mensagem|bericht"]);
 /** Whether the field's label suggests a chat or comment field, where Enter sends. */
 export const isForMessages = (label: string) => label.search(A_MESSAGE) >= 0;
-const onlySaying = (any: "leadsOn" | "begins" | "agrees" | "allows") =>
-  new RegExp(
-    `^\\P{L}*(?:${Object.values(WORDS)
-      .map((own) => own[any])
-      .join("|")})\\P{L}*$`,
-    "iu",
-  );
+type Field = keyof (typeof WORDS)[string];
+/** The words of a field in all languages, or in those that are given. */
+const anyOf = (field: Field, languages: Iterable<string> = LANGUAGES) =>
+  `(?:${[...languages].map((language) => WORDS[language]![field]).join("|")})`;
+const onlySaying = (field: Field) => new RegExp(`^\\P{L}*${anyOf(field)}\\P{L}*$`, "iu");
 const LEADS_ON = onlySaying("leadsOn");
 const BEGINS = onlySaying("begins");
 const AGREES = onlySaying("agrees");
 const ALLOWS = onlySaying("allows");
-const WANTS_ACCESS = wholeWords(Object.values(WORDS).map(({ wantsAccess }) => wantsAccess));
+const WANTS_ACCESS = wholeWords([anyOf("wantsAccess")]);
+const ASKS_ACCESS = wholeWords([anyOf("asksAccess")]);
+/** Only the beginning counts, since "Allow and don't ask again" agrees. */
+const DECLINES = new RegExp(`^\\P{L}*(?:${anyOf("declines")}(?!\\p{L})|\\p{L}+ ${anyOf("declines", VERB_LAST)}\\P{L}*$)`, "iu");
+const GRANTS = wholeWords([anyOf("grants")]);
+const GIVES_ACCESS = ALL_PATTERNS.find(([category]) => category === "give access")![1];
+/** Matches headings such as "SSH keys", for buttons such as "Add". */
+const ENDS_WITH_ACCESS = new RegExp(`(?<!\\p{L})${anyOf("access")}(?:e?[ns])?\\P{L}*$`, "iu");
 /** Notices about cookies, which need no confirmation. */
 const COOKIES = /cookie|tracking|privacy|datenschutz|confidentialité|privacidad|privacidade/i;
-const RUNS = new RegExp(
-  `^\\P{L}*(?:${Object.values(WORDS)
-    .map(({ runs }) => runs)
-    .join("|")})(?!\\p{L})`,
-  "iu",
-);
+/** Joins the clauses of labels such as "Yes, allow" and "Accept and continue". */
+const AND = / *[,&+] *| (?:and|und|et|y|e|en) /i;
+const RUNS = new RegExp(`^\\P{L}*${anyOf("runs")}(?!\\p{L})`, "iu");
 const A_THING = wholeWords(rows(THINGS));
 const A_FORM = wholeWords([
   ...rows(FORMS),
@@ -107,21 +109,35 @@ type About = {
   isByLetter?: boolean;
   /** Whether it is an option of a drop-down list. */
   isOption?: boolean;
-  /** Heading of the element's dialog or page, and the text next to the element. */
+  /** Headings of the element's dialog or page. */
+  heading?: string;
+  /** These headings, and the text next to the element. */
   above?: string;
   /** Whether the page is a tool that runs on this computer, such as a notebook. */
   isLocalTool?: boolean;
 };
 
-/** Whether a label such as "Allow" gives access to an account. `above` says what a click on the label agrees to. */
-const agreesToAccess = (line: string, above: string) =>
-  line
-    .split(" · ")
-    .some((part) => AGREES.test(part) && (above.search(WANTS_ACCESS) >= 0 || (ALLOWS.test(part) && !COOKIES.test(above))));
+/** Whether a text above a button asks for access to an account. Notices about cookies ask for permission, too. */
+const asksForAccess = (text: string) =>
+  [...text.matchAll(ASKS_ACCESS)].some(({ 0: { length }, index }) => !/^.{0,30}cookie/i.test(text.slice(index + length)));
+
+/** Whether a label such as "Allow" or "Add" gives access to an account. `heading` and `above` say what a click on the label does. */
+function agreesToAccess(line: string, { heading = "", above = heading, isButton }: About): boolean {
+  const labels = line.split(" · ").filter((label) => /\p{L}/u.test(label));
+  if (isButton && asksForAccess(heading)) return labels.some((label) => !DECLINES.test(label));
+  const isGranted = heading.split(" · ").some((title) => title.search(GIVES_ACCESS) >= 0 || ENDS_WITH_ACCESS.test(title));
+  const mayAsk = asksForAccess(above) || (above.search(WANTS_ACCESS) >= 0 && !/cookie/i.test(above));
+  return labels.some((label) => {
+    if (isGranted && isButton && label.search(GRANTS) >= 0 && label.trim().split(/\s+/).length <= 2) return true;
+    const clauses = label.split(AND);
+    if (!clauses.every((clause) => AGREES.test(clause))) return false;
+    return mayAsk || (clauses.some((clause) => ALLOWS.test(clause)) && !COOKIES.test(above));
+  });
+}
 
 /** Returns the risk of a button, or null. Buttons in unsupported languages have the category "unknown". */
 export function riskOf(words: string, about: About = {}): Risk | null {
-  const { language = "", isButton, isIcon, isLink, isRow, isOption, isByLetter, above = "", isLocalTool } = about;
+  const { language = "", isButton, isIcon, isLink, isRow, isOption, isByLetter, isLocalTool } = about;
   // Remove soft hyphens and other invisible characters.
   const whole = words
     .replace(/\p{Cf}/gu, "")
@@ -156,7 +172,7 @@ export function riskOf(words: string, about: About = {}): Risk | null {
     return { category, name: line.slice(from, from + SHOWN) };
   }
   const name = line.slice(0, SHOWN);
-  if (!isOption && !isRow && agreesToAccess(line, above)) return { category: "give access", name };
+  if (!isOption && !isRow && agreesToAccess(line, about)) return { category: "give access", name };
   if (isLocalTool && isButton && line.split(" · ").some((part) => RUNS.test(part))) return { category: "run code", name };
   if (isButton && isByLetter && judged.search(A_REMARK) >= 0) return { category: "publish or send", name };
   const known = !language || LANGUAGES.has(own);

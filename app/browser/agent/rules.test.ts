@@ -59,6 +59,45 @@ test.each([
   expect(riskOf(label, { isButton: true, above })?.category === "give access").toBe(gives),
 );
 
+test.each([
+  [
+    "Shop wants to access your account",
+    "OK|I agree|Grant|Yes, allow|Allow & continue|Accept and continue|Next|Allow and don’t ask again",
+    "Cancel|Deny|Back|Close|No|No, thanks|Not now|Don’t allow|×",
+  ],
+  ["Authorize Velmo CLI", "Done", "Cancel · Close dialog"],
+  ["Is this you trying to sign in?", "Yes|Sure", "No, it’s not me"],
+  [
+    "Shop möchte auf Ihr Konto zugreifen",
+    "OK|Einverstanden|Ja, zulassen|Zulassen und fortfahren|Fertig",
+    "Abbrechen|Ablehnen|Nicht zulassen|Zugriff verweigern|Zurück|Nein, danke",
+  ],
+  ["Shop souhaite accéder à votre compte", "OK|J’accepte|Autoriser et continuer|Suivant", "Annuler|Refuser|Retour|Non merci"],
+  ["Shop quiere acceder a tu cuenta", "OK|Acepto|Sí, permitir|Siguiente", "Cancelar|Rechazar|Atrás|No, gracias"],
+  ["Shop vuole accedere al tuo account", "OK|Accetto|Consenti e continua|Avanti", "Annulla|Rifiuta|Indietro|No, grazie"],
+  ["Shop quer acessar sua conta", "OK|Concordo|Permitir e continuar|Avançar", "Cancelar|Recusar|Voltar|Não, obrigado"],
+  ["Shop wil toegang tot je account", "OK|Akkoord|Ja, toestaan|Volgende", "Annuleren|Weigeren|Niet toestaan|Terug|Nee, bedankt"],
+  ["Add an SSH key", "Add|Save|Create|Confirm|Add key", "Back|Show password|Search"],
+  ["API tokens", "Add|Create", "Next|Refresh"],
+  ["Change e-mail address", "Save", "Close"],
+  ["SSH-Schlüssel hinzufügen", "Speichern|Hinzufügen", "Abbrechen"],
+  ["Ajouter une clé SSH", "Ajouter|Enregistrer", "Annuler"],
+  ["Añadir clave SSH", "Añadir|Guardar", "Cancelar"],
+  ["Aggiungi chiave SSH", "Aggiungi|Salva", "Annulla"],
+  ["Adicionar chave SSH", "Adicionar|Salvar", "Cancelar"],
+  ["SSH-sleutel toevoegen", "Toevoegen|Opslaan", "Annuleren"],
+  ["We would like your permission to use cookies", "", "OK|Accept all|Allow all|Accept and continue|Save|Manage options"],
+  ["This site uses third-party cookies", "", "OK|I agree|Yes|Allow"],
+  ["Sign in to access your account", "", "Next|Sign in|Show password"],
+  ["Delivery address", "", "Add|Save|OK|Continue|Add address"],
+  ["Our best offers for new members", "", "Add to cart|Next|OK"],
+])("below the heading “%s”, only buttons that give access need confirmation", (heading, asked, free) => {
+  const isAsked = (label: string) => riskOf(label, { isButton: true, heading }) !== null;
+  const split = (labels: string) => labels.split("|").filter(Boolean);
+  expect(split(asked).filter((label) => !isAsked(label))).toEqual([]);
+  expect(split(free).filter(isAsked)).toEqual([]);
+});
+
 test("code runs without confirmation only on pages of the agent's own projects", () => {
   const inTool = { isButton: true, isLocalTool: true };
   for (const label of ["Run", "Run all cells", "Execute query", "Run this cell and advance (Shift+Enter)", "Ausführen"]) {

@@ -131,16 +131,26 @@
     for (let at = element; at && hasHand(at); at = parentOf(at)) whole = at;
     return !element.matches(BUTTON) && (whole.matches(ROW) || textOf(whole).trim().length > 30);
   }
-  /** The text that says what a button such as "Allow" agrees to: the heading of its dialog or page, and the text next to the button. */
-  function above() {
+  /** Height in px above which a page is an article or a list, not a form that asks for access to an account. */
+  const MAX_FORM_HEIGHT = 3_000;
+  /**
+   * The texts that say what a button such as "Allow" agrees to. `heading`: the headings of its dialog or page, and of its section. `above`:
+   * also the text next to the button.
+   */
+  function purpose() {
     const dialog = element.closest("dialog, [role=dialog], [role=alertdialog], [aria-modal=true]");
-    const heading = (dialog ?? document).querySelector("h1, h2, h3, [role=heading]");
+    const isForm = dialog || document.documentElement.scrollHeight < MAX_FORM_HEIGHT;
+    const headings = [...(dialog ?? document).querySelectorAll("h1, h2, h3, [role=heading]")];
+    const last = headings.findLast((one) => one.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING);
+    const label = document.getElementById(dialog?.getAttribute("aria-labelledby") ?? "");
+    const titles = isForm
+      ? [dialog ? dialog.getAttribute("aria-label") : document.title, ...[label, headings[0], last].map(textOf)]
+      : [];
     const least = textOf(element).length + 20;
     let near = element;
     while (near && near !== dialog && near !== document.body && textOf(near).length < least) near = parentOf(near);
-    return [dialog?.getAttribute("aria-label"), textOf(heading), dialog ? "" : document.title, textOf(near).slice(0, 500)]
-      .filter(Boolean)
-      .join(" · ");
+    const join = (/** @type {any[]} */ texts) => [...new Set(texts.filter(Boolean))].join(" · ");
+    return { heading: join(titles), above: join([...titles, textOf(near).slice(0, 500)]) };
   }
   /** Whether the element is a button. Some pages use any element: a short text with a pointer cursor. */
   function isButton() {
@@ -285,7 +295,7 @@
         manyLines: element.isContentEditable || element.matches("textarea") || Boolean(element.editContext),
         submit: submit ? elementLabel(submit) || "Submit" : null,
         isByLetter: isByLetter(),
-        above: above(),
+        ...purpose(),
         connected: node.isConnected,
         isFrame: element.matches(FRAME),
         language,
@@ -337,7 +347,7 @@
       isLink: isPlainLink(),
       isRow: isRow(),
       isByLetter: isByLetter(),
-      above: above(),
+      ...purpose(),
       isDisabled: element.matches(":disabled, [aria-disabled=true]"),
       // A click on a `select` only opens it.
       isForFile: (element.closest("label")?.control ?? element).matches("input[type=file]"),

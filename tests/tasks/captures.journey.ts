@@ -1,12 +1,18 @@
 /** Screenshots that the agent takes of its own pages. */
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { hostname } from "node:os";
 import { app } from "electron";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { capture } from "../../app/browser/capture/capture.ts";
+import { createCapture } from "../../app/browser/capture/capture.ts";
 import { readPicture } from "../../app/local-work/check/screenshot-diff.ts";
 import { closeBrowsers } from "../../host/browsers.ts";
 import { newHome } from "../launch.ts";
 import { startPageServer } from "../page-server.ts";
 
+const allowed = new Set<string>();
+const capture = createCapture((host) => allowed.has(host));
 let server: Awaited<ReturnType<typeof startPageServer>>;
 beforeAll(async () => {
   // Without a listener, closing the last window would quit this process.
@@ -90,6 +96,26 @@ test("screenshots don't share state, and a page that never loads doesn't delay o
   expect(
     (await shoot(`${claims}<i id=a style="display: block; height: 9px; background: #0f0">`, { selector: "#a" })).at(1, 1),
   ).toBe(GREEN);
+});
+
+test("a page of this computer sends nothing to other hosts until the person has allowed them", async () => {
+  const reached: string[] = [];
+  const other = createServer((request, response) => {
+    reached.push(request.url!);
+    response.end();
+  }).listen(0);
+  await once(other, "listening");
+  const host = hostname().toLowerCase();
+  const there = `http://${host}:${(other.address() as AddressInfo).port}`;
+  const url = server.page(
+    `<link rel="preconnect" href="${there}"><img src="${there}/notes"><script>new WebSocket("${there}/socket")</script>`,
+  );
+  expect((await capture({ url })).notAllowed).toEqual([host]);
+  expect(reached).toEqual([]);
+  allowed.add(host);
+  expect((await capture({ url })).notAllowed).toEqual([]);
+  expect(reached).toContain("/notes");
+  other.close();
 });
 
 test.each([

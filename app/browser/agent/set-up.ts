@@ -9,7 +9,7 @@ import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments } from "../../tools/tool-server.ts";
 import type { Windows } from "../../window/main-window.ts";
 import { CAPTURE_TOOL, createCaptureTool } from "../capture/agent-tools.ts";
-import { capture } from "../capture/capture.ts";
+import { createCapture } from "../capture/capture.ts";
 import type { SideBrowser } from "../side-browser.ts";
 import { createBrowserAgent } from "./browser-agent.ts";
 
@@ -102,7 +102,7 @@ export function setUpBrowserAgent({
       version: app.getVersion(),
       tellsWhy: true,
       tools: [CAPTURE_TOOL],
-      call: createCaptureTool({ capture, permit: consent.permitAgentSite }),
+      call: createCaptureTool({ capture: createCapture(consent.mayPreviewReach), permit: consent.permitAgentSite }),
     },
   });
   engine.lendTools({

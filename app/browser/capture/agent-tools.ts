@@ -39,11 +39,14 @@ export const createCaptureTool =
     const address = String(args.url ?? "");
     const allowed = /^https?:/i.test(address) && URL.canParse(address) ? await permit(address) : { ok: true as const };
     if (!allowed.ok) return { text: allowed.reason, isError: true };
-    const { data, mediaType: mimeType, framed, url, width, height } = await capture(args);
+    const { data, mediaType: mimeType, framed, url, width, height, notAllowed } = await capture(args);
+    const lacks = notAllowed.length
+      ? `. The page can't connect to ${notAllowed.slice(0, 5).join(", ")} yet: the Preview asks the user for permission.`
+      : "";
     return {
       content: [
         { type: "image", data: data.toString("base64"), mimeType },
-        { type: "text", text: `${framed} of ${url} at ${width}x${height}` },
+        { type: "text", text: `${framed} of ${url} at ${width}x${height}${lacks}` },
       ],
     };
   };

@@ -4,13 +4,17 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import { session, type WebContents } from "electron";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
+import { servesThisComputer } from "../../common/loopback.ts";
 import type { ToolArguments } from "../../tools/tool-server.ts";
 import { openHiddenWindow, refuseDownloads } from "../../window/hidden-window.ts";
+import { useOutsideProxy } from "../outside-proxy.ts";
 import { scriptCall } from "../page-script.ts";
 import { type CaptureRequest, MAX_DIMENSION, MEDIA_TYPES, normalizeCaptureRequest } from "./capture-request.ts";
 import SETTLE from "./page/settle.js?raw";
 
 const PARTITION = "velmo-capture";
+/** For pages of this computer. The agent may have written them, so they reach only hosts that the person has allowed. */
+const LOCAL_PARTITION = "velmo-capture-local";
 const ANIMATION_BUDGET_MS = 2_000;
 const QUIET_MS = 250;
 /** Timeout in ms for the selected element to appear after the page has loaded. */
@@ -25,33 +29,51 @@ export type CaptureResult = {
   /** Size of the image in pixels. */
   width: number;
   height: number;
+  /** Hosts that the page wanted to connect to, and that the person hasn't allowed yet. */
+  notAllowed: string[];
 };
 type Box = { x: number; y: number; width: number; height: number };
 type Commands = ProtocolMapping.Commands;
 
 const inQueue = createKeyedQueue();
 
-/** Takes a screenshot. Throws errors that the agent can read. Calls are queued, because each one clears the shared session first. */
-export async function capture(args: ToolArguments): Promise<CaptureResult> {
-  const request = normalizeCaptureRequest(args);
-  return inQueue("screenshot", () => shoot(request));
-}
-
-let prepared = false;
-async function emptySession() {
-  const browsing = session.fromPartition(PARTITION, { cache: false });
-  if (!prepared) {
-    browsing.setPermissionCheckHandler(() => false);
-    refuseDownloads(browsing);
+/** `mayReach`: whether the person has allowed pages of this computer to connect to a host. */
+export function createCapture(mayReach: (host: string) => boolean) {
+  const prepared = new Set<string>();
+  const notAllowed = new Set<string>();
+  function isAllowed(host: string): boolean {
+    const isReachable = mayReach(host);
+    if (!isReachable) notAllowed.add(host);
+    return isReachable;
   }
-  prepared = true;
-  await browsing.clearStorageData().catch(() => {});
+  async function emptySession(partition: string) {
+    const browsing = session.fromPartition(partition, { cache: false });
+    if (!prepared.has(partition)) {
+      browsing.setPermissionCheckHandler(() => false);
+      refuseDownloads(browsing);
+      if (partition === LOCAL_PARTITION) await useOutsideProxy(browsing, { mayReach: isAllowed });
+    }
+    prepared.add(partition);
+    await browsing.clearStorageData().catch(() => {});
+  }
+
+  /** Takes a screenshot. Throws errors that the agent can read. Calls are queued, because each one clears the shared session first. */
+  return async function capture(args: ToolArguments): Promise<CaptureResult> {
+    const request = normalizeCaptureRequest(args);
+    const partition = servesThisComputer(new URL(request.url).hostname) ? LOCAL_PARTITION : PARTITION;
+    return inQueue("screenshot", async () => {
+      await emptySession(partition);
+      notAllowed.clear();
+      const picture = await shoot(request, partition);
+      return { ...picture, notAllowed: [...notAllowed] };
+    });
+  };
 }
 
-async function shoot(request: CaptureRequest): Promise<CaptureResult> {
+async function shoot(request: CaptureRequest, partition: string): Promise<Omit<CaptureResult, "notAllowed">> {
   const { url, width, height, timeoutMs } = request;
-  await emptySession();
-  const { window, webContents, load } = openHiddenWindow({ partition: PARTITION, width, height });
+  const { window, webContents, load } = openHiddenWindow({ partition, width, height });
+  webContents.setWebRTCIPHandlingPolicy("disable_non_proxied_udp");
   const over = new AbortController();
   const late = pause(timeoutMs, undefined, { signal: over.signal }).then(() => {
     throw new Error(`The page took longer than ${timeoutMs}ms to draw.`);
@@ -65,7 +87,7 @@ async function shoot(request: CaptureRequest): Promise<CaptureResult> {
     if (!window.isDestroyed()) window.destroy();
   }
 
-  async function picture(): Promise<CaptureResult> {
+  async function picture() {
     // The debugger can't be used before a first page has loaded.
     await load(BOOTSTRAP_PAGE);
     webContents.debugger.attach("1.3");

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { type Session, session } from "electron";
+import { DIRECT_HOSTS, NO_OTHER_DIRECT_HOSTS, startOutsideProxy } from "../../browser/outside-proxy.ts";
 import { openHiddenWindow, refuseDownloads } from "../../window/hidden-window.ts";
-import { DIRECT_HOSTS, NO_OTHER_DIRECT_HOSTS, startOutsideProxy } from "../outside-proxy.ts";
 import { isData } from "./failed-requests.ts";
 import type { FailedRequest } from "./quality.ts";
 import { createRequestGuard, isPage, type RequestGuard } from "./request-guard.ts";

@@ -1,5 +1,5 @@
 import { connect, type Socket } from "node:net";
-import { CONNECTED, REFUSED, startSocksServer } from "../socks-server.ts";
+import { CONNECTED, REFUSED, startSocksServer } from "../../browser/socks-server.ts";
 import type { RequestGuard } from "./request-guard.ts";
 
 /** Response to a blocked navigation. With status 204, a browser stays on its current page. */

@@ -2,12 +2,12 @@ import { type BaseWindow, session, type WebContents, WebContentsView } from "ele
 import { isThisComputerAppUrl } from "../../bridge/page-input.ts";
 import type { Rectangle, Result } from "../../bridge/records.ts";
 import { askToRepeat } from "../../browser/navigation-prompts.ts";
+import { useOutsideProxy } from "../../browser/outside-proxy.ts";
 import type { SideBrowser } from "../../browser/side-browser.ts";
 import { createReloadDebouncer } from "../../remote/site-address.ts";
 import type { Windows } from "../../window/main-window.ts";
 import { openExternal } from "../../window/navigation-guards.ts";
 import { ALLOWED_PERMISSIONS } from "../../window/permissions.ts";
-import { DIRECT_HOSTS, NO_OTHER_DIRECT_HOSTS, startOutsideProxy } from "../outside-proxy.ts";
 import { appPartition } from "./app-partitions.ts";
 import { createElementPicker } from "./element-picker.ts";
 import { createLinksOut } from "./external-links.ts";
@@ -100,11 +100,7 @@ export function setUpPreview({ windows, openFromPreview, hosts, serverPage, stor
       const window = lastWindows.get(partition);
       if (window && !window.isDestroyed() && shown.get(window) === partition) void preview.reloadPreview(window, false);
     });
-    const { port } = await startOutsideProxy({ mayReach: hosts.mayReach, onLate: reload.trigger });
-    await session.fromPartition(partition).setProxy({
-      proxyRules: `socks5://127.0.0.1:${port}`,
-      proxyBypassRules: [NO_OTHER_DIRECT_HOSTS, ...DIRECT_HOSTS].join(";"),
-    });
+    await useOutsideProxy(session.fromPartition(partition), { mayReach: hosts.mayReach, onLate: reload.trigger });
     proxied.add(partition);
   }
 

@@ -3,7 +3,7 @@
  * decides by host only: for HTTP, WebSockets, preconnects and WebRTC alike.
  */
 import { connect } from "node:net";
-import { session } from "electron";
+import { type Session, session } from "electron";
 import { servesThisComputer } from "../common/loopback.ts";
 import { openTunnel } from "../common/proxy-settings.ts";
 import { CONNECTED, REFUSED, startSocksServer } from "./socks-server.ts";
@@ -21,6 +21,15 @@ type Decisions = {
   /** Called if a host was allowed only after the page's connection had timed out. */
   onLate?: () => void;
 };
+
+/** Sends a partition's connections to other computers through a proxy. Call before the partition has a page. */
+export async function useOutsideProxy(browsing: Session, decisions: Decisions) {
+  const { port } = await startOutsideProxy(decisions);
+  await browsing.setProxy({
+    proxyRules: `socks5://127.0.0.1:${port}`,
+    proxyBypassRules: [NO_OTHER_DIRECT_HOSTS, ...DIRECT_HOSTS].join(";"),
+  });
+}
 
 export function startOutsideProxy({ mayReach, onLate }: Decisions) {
   return startSocksServer({

@@ -214,6 +214,22 @@ test("a search that would show a secret is refused, and the agent gets the reaso
   expect(await search({ path: "out" })).toMatchObject({ is: "asked" });
 });
 
+test("a search may include Git's settings, unless they contain a credential", async () => {
+  const is = async (line: string) => (await bash(line)).is;
+  const searches = ["grep -rn url src", "cd src && grep -r url", "grep -rn url .git", "grep -rn url src/.git/modules"];
+  const config = (url: string) => `[remote "origin"]\n\turl = ${url}\n`;
+  put("project/src/.git/config", config("https://ada@git.example/token.git"));
+  expect(await Promise.all(searches.map(is))).toEqual(Array(4).fill("allowed"));
+  for (const path of [".git/config", ".git/modules/a/config", "lib/.git/config.worktree"]) {
+    put(`project/src/${path}`, config("https://ada:hunter2@git.example/a.git"));
+    expect(await bash(searches[0]!), path).toMatchObject({ is: "refused", reason: expect.stringContaining(path) });
+    for (const line of ["rg url src", "grep -rn url --exclude-dir=.git src", "grep -rn --include='*.ts' url src"])
+      expect(await is(line), line).toBe("allowed");
+    rmSync(join(folder, "src", path));
+  }
+  rmSync(join(folder, "src/.git"), { recursive: true });
+});
+
 describe("the engine's own tools", () => {
   test.each([
     ["read", { filePath: "notes.txt" }, "allowed"],

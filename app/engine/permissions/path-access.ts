@@ -7,7 +7,7 @@ import { GIT_CREDENTIAL, isSecretFile } from "../../common/looks-secret.ts";
 /** `guarded`: inside the folder, but files written there may run later without permission, such as Git hooks. */
 export type Place = "open" | "secret" | "guarded" | "outside";
 
-const GUARDED = new Set([".git", ".opencode", ".husky", ".vscode", ".velmo", "node_modules"]);
+const GUARDED = new Set([".git", ".gitmodules", ".opencode", ".husky", ".vscode", ".velmo", "node_modules"]);
 const MAX_ENTRIES = 20_000;
 /** Large folders of a repository, without settings. */
 const GIT_DATA = new Set(["objects", "refs", "logs", "lfs"]);

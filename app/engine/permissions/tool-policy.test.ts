@@ -398,6 +398,39 @@ test("read-only Git commands run no program of the repository, neither for the c
   await bash("git diff HEAD");
   expect(await run("git diff HEAD", [])).not.toBe(0);
 
+  // Git looks for changes inside submodules, and runs the programs that their settings name.
+  prepare();
+  const inner = join(folder, "inner");
+  const inInner = (...args: string[]) => execFileSync("git", args, { cwd: inner, stdio: "ignore" });
+  put("project/inner/a.txt", "a\n");
+  put("project/inner/.gitattributes", "*.txt filter=own\n");
+  inInner("init", "-q");
+  inInner("add", ".");
+  inInner("-c", "user.name=a", "-c", "user.email=b", "commit", "-qm", "1");
+  inInner("config", "filter.own.clean", `touch ${ran}; cat`);
+  git("add", "inner");
+  const enters = '[submodule "inner"]\n\tpath = inner\n\turl = ./inner\n\tignore = ';
+  for (const [modules, is] of [
+    [null, "allowed"],
+    [`${enters}dirty\n`, "allowed"],
+    [`${enters}none\n`, "asked"],
+  ] as const) {
+    if (modules) put("project/.gitmodules", modules);
+    utimesSync(join(inner, "a.txt"), 1, Math.random() * 1e9);
+    expect(await bash("git status"), modules ?? "").toMatchObject({ is });
+    if (is === "allowed") expect(await run("git status", [])).toBe(0);
+  }
+  expect(existsSync(ran)).toBe(false);
+  git("add", ".gitmodules");
+  rmSync(join(folder, ".gitmodules"));
+  expect(await bash("git status")).toMatchObject({ is: "asked" });
+
+  // The settings must not change right before Git runs.
+  prepare();
+  git("init", "-q", "--separate-git-dir", join(folder, "store.git"), "src");
+  for (const line of ["cat notes.txt > .gitmodules && git status", "cat notes.txt > store.git/config && cd src && git status"])
+    expect(await bash(line), line).toMatchObject({ is: "asked" });
+
   // The person's permission covers hooks.
   prepare();
   put("project/.git/hooks/pre-commit", `#!/bin/sh\ntouch ${ran}\n`);

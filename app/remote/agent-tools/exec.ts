@@ -10,7 +10,7 @@ import type { CommandPlace, StagedAccess } from "../staging/staged-access.ts";
 import { confirmLooks, confirmPaths } from "./command-paths.ts";
 import { NAMES_PROGRAMS, NO_FETCH, namesPrograms } from "./remote-git.ts";
 import { type Decision, decideRemoteCommand } from "./remote-policy.ts";
-import { hasShell } from "./shell-script.ts";
+import { forLoginShell, hasShell } from "./shell-script.ts";
 import {
   clipText,
   fail,
@@ -40,8 +40,8 @@ function headingOf({ code, signal, timedOut, stopped, lost, durationMs }: RunRes
 /** Default and maximum timeout. Above it, the server is asked to end the command, which may leave a migration or copy incomplete. */
 const LONGEST_SECONDS = 1_800;
 
-/** Closes stdin: if it is a pipe, programs such as `rg` search it instead of the folder. The `fish` shell doesn't support this `exec`. */
-const NO_INPUT = 'test -n "$FISH_VERSION" || exec </dev/null';
+/** Closes stdin: if it is a pipe, programs such as `rg` search it instead of the folder. */
+const NO_INPUT = "exec </dev/null";
 
 /**
  * Disables the programs of Git that can be disabled for every repository. This variable is how `git -c` passes settings on, and all
@@ -160,7 +160,7 @@ export function createExec(access: StagedAccess) {
         decidedBy === "rule" && NO_FETCH,
         command,
       ];
-      const run = await session.exec(lines.filter(Boolean).join("\n"), {
+      const run = await session.exec(forLoginShell(session, lines.filter(Boolean).join("\n")), {
         ...(cwd && { cwd }),
         timeoutMs,
         signal: currentSignal(),

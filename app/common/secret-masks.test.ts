@@ -25,6 +25,10 @@ test.each([
     "curl -s -u ada:hunter2 https://a; redis-cli -h b -a 'p w' ping",
     `curl -s -u ada:${HIDDEN} https://a; redis-cli -h b -a ${HIDDEN} ping`,
   ],
+  [
+    "curl -su ada:hunter2 b; curl -sSua:hunter2 b; mysql -pS3cret a; mysql -pS3cret b",
+    `curl -su ada:${HIDDEN} b; curl -sSua:${HIDDEN} b; mysql -p${HIDDEN} a; mysql -p${HIDDEN} b`,
+  ],
   ["mysql -u me -p shop; mysql -P 3306; curl -u ada https://a; ls -a; redis-cli -p 6379", null],
   [token("$6", "$salt$", "aB3/.".repeat(8), " hf", "_", "a1".repeat(17)), `${HIDDEN} ${HIDDEN}`],
   [

@@ -75,10 +75,10 @@ const OPTION = new RegExp(
 /** Passwords in short options, as in the process list. Each pattern scans a limited number of characters, so that the time stays linear. */
 const SHORT_OPTION = new RegExp(
   `(${[
-    "\\b(?:mysql|mariadb)[\\w-]*\\s(?:[^\\r\\n]{0,300}?\\s)?-p",
+    "\\b(?:mysql|mariadb)[\\w-]{0,20}(?=\\s)[^\\r\\n]{0,300}?\\s-p",
     "\\bsshpass\\s+-p\\s*",
-    "\\bredis-cli\\s(?:[^\\r\\n]{0,300}?\\s)?-a\\s+",
-    "\\bcurl\\s(?:[^\\r\\n]{0,300}?\\s)?(?:-u|--user|-U|--proxy-user)[\\s=]*[\"']?[^\\s:\"']{1,100}:",
+    "\\bredis-cli(?=\\s)[^\\r\\n]{0,300}?\\s-a\\s+",
+    "\\bcurl(?=\\s)[^\\r\\n]{0,300}?\\s(?:-[aBfgGiIjJklLMnNOpqRsSvVZ#\\d]{0,20}[uU]|--user|--proxy-user)[\\s=]*[\"']?[^\\s:\"']{1,100}:",
   ].join("|")})(?!["']?(?:${ANY_MASK}|[$<]))(?:"[^"\\r\\n]*"|'[^'\\r\\n]*'|[^\\s"']+)`,
   "g",
 );

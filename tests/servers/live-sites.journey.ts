@@ -274,8 +274,11 @@ test("Git runs no program that a repository on the server names without approval
   const ran = `${trap}.ran`;
   execFileSync("sh", [
     "-c",
-    `git init -q "$0" && cd "$0" && echo one > a.txt && echo '*.txt filter=own' > .gitattributes && git add . &&
-git -c user.name=a -c user.email=b commit -qm 1 && echo two > a.txt && chown -R --reference=${root} "$0"`,
+    `for folder in "$0" "$0/inner"; do
+  git init -q "$folder" && cd "$folder" && echo one > a.txt && echo '*.txt filter=own' > .gitattributes && git add . &&
+  git -c user.name=a -c user.email=b commit -qm 1 && echo two > a.txt || exit
+done
+cd "$0" && git add inner && chown -R --reference=${root} "$0"`,
     trap,
   ]);
   add("words", { name: "asks", host: "localhost", askBeforeChanges: true, defaultDir: trap });
@@ -288,11 +291,21 @@ git -c user.name=a -c user.email=b commit -qm 1 && echo two > a.txt && chown -R 
     return person.mock.calls.length - asked;
   };
   expect(await looks()).toBe(0);
-  for (const setting of ["filter.own.clean", "diff.external", "core.fsmonitor"]) {
-    execFileSync("git", ["config", "-f", join(trap, ".git/config"), setting, `touch ${ran}; cat`]);
+  for (const [repository, setting] of [
+    [trap, "filter.own.clean"],
+    [trap, "diff.external"],
+    [trap, "core.fsmonitor"],
+    // Git also looks for changes inside submodules.
+    [join(trap, "inner"), "filter.own.clean"],
+  ] as const) {
+    const config = ["config", "-f", join(repository, ".git/config")];
+    execFileSync("git", [...config, setting, `touch ${ran}; cat`]);
     expect(await looks()).toBe(10);
-    execFileSync("git", ["config", "-f", join(trap, ".git/config"), "--unset", setting]);
+    execFileSync("git", [...config, "--unset", setting]);
   }
+  // Git also works without settings, or with some that this check can't read.
+  rmSync(join(trap, ".git/config"));
+  expect(await looks()).toBe(10);
   expect(existsSync(ran)).toBe(false);
 });
 

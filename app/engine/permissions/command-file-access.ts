@@ -109,7 +109,7 @@ async function usesOf(command: ShellCommand, names: string[], at: string, places
 }
 
 /** Records how a command uses one path. Returns null if this needs the person's permission. */
-function take({ use, path, names }: Used, at: string, done: Done, places: Places): "fine" | Refused | null {
+function take({ use, path, names, skipsGit }: Used, at: string, done: Done, places: Places): "fine" | Refused | null {
   const write = isWriting(use);
   const place = places.placeOf(path, at, { write });
   if (place === "outside" || place === "guarded") return null;
@@ -122,7 +122,8 @@ function take({ use, path, names }: Used, at: string, done: Done, places: Places
   if (use === "write" && exists(file) && !isFolder(file)) done.replaced.add(file);
   // Files that are copied into a folder are separate entries.
   if (use === "touch" || (write && !isFolder(file))) for (const changed of places.changedAt(path, at)) done.written.add(changed);
-  const secret = !write && isFolder(file) && places.secretBelow(file, namesSearched(names));
+  const git = use === "search" && !skipsGit;
+  const secret = !write && isFolder(file) && places.secretBelow(file, namesSearched(names), { git });
   return secret ? { is: "refused", reason: searchRefusal(secret) } : "fine";
 }
 

@@ -17,6 +17,8 @@ export type Used = {
   path: string;
   /** For a search: the file name patterns that limit it, one per line. */
   names?: string | undefined;
+  /** For a search: whether it leaves out Git's own folders. */
+  skipsGit?: boolean;
   /** For a search with `rg`, which skips most hidden files by default: the options that select its files. */
   rg?: string[];
 };
@@ -58,7 +60,8 @@ function searched(operands: Operands, options: ReadonlyMap<string, string>): Use
   const files = options.has("e") ? operands : operands.slice(1);
   if (!options.has("r") && !options.has("recursive")) return reads(files);
   const names = valuesOf(options, "include", "g", "glob").join("\n") || undefined;
-  return (files.length ? files : ["."]).map((path) => ({ use: "search", path, names }));
+  const skipsGit = valuesOf(options, "exclude-dir").includes(".git");
+  return (files.length ? files : ["."]).map((path) => ({ use: "search", path, names, skipsGit }));
 }
 
 function copied(operands: Operands, options: ReadonlyMap<string, string>): Used[] | null {
@@ -124,7 +127,7 @@ const RULES = new Map<string, CommandRule>([
       const globs = valuesOf(options, "g", "glob").filter((glob) => !glob.startsWith("!"));
       const types = valuesOf(options, "t", "type");
       const rg = [...globs.map((glob) => `--glob=${glob}`), ...types.map((type) => `--type=${type}`)];
-      return searched(operands, new Map([...options, ["r", ""]]))?.map((used) => ({ ...used, rg })) ?? null;
+      return searched(operands, new Map([...options, ["r", ""]]))?.map((used) => ({ ...used, rg, skipsGit: true })) ?? null;
     },
   }),
   ...oneOf("sed", { flags: "nEr", takes: "e", files: printOnlyScript(SED) }),

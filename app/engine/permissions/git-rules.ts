@@ -36,7 +36,9 @@ const HASH = /(?:^|-g)[\da-f]{4,}$/i;
 /** Sections of a repository's configuration that can't run programs or include other files. */
 const PLAIN_SECTIONS = /^\[(?:core|remote "[^"]*"|branch "[^"]*"|user|pull|push|init|submodule "[^"]*"|gc|merge|rebase)\]$/;
 const PROGRAM_KEYS =
-  /^(?:fsmonitor|hookspath|sshcommand|gitproxy|editor|pager|askpass|attributesfile|excludesfile|worktree|uploadpack|receivepack|vcs|tool|guitool|alternaterefscommand)$/;
+  /^(?:fsmonitor|hookspath|sshcommand|gitproxy|editor|pager|askpass|attributesfile|excludesfile|worktree|uploadpack|receivepack|vcs|tool|guitool|alternaterefscommand|recentobjectshook)$/;
+/** Matches the setting with which Git looks for changes inside a submodule, and then runs the programs that its settings name. */
+const ENTERS_SUBMODULE = /^ignore\b(?!\s*=\s*(?:all|dirty)$)/i;
 
 /** Options and refspecs with which `git push` deletes commits or branches on the server. */
 const TAKES_AWAY = /^(?:--(?:force|mirror|delete|prune)|-[a-z]*[fd]|\+.|:[^:])/;
@@ -151,19 +153,29 @@ async function askGit(words: string[], cwd: string): Promise<string> {
 async function isPlainRepository(cwd: string, root: string): Promise<boolean> {
   try {
     // Ask Git for the repository: it skips folders that only look like one, and may read the settings of another one.
-    const places = await askGit(["rev-parse", "--absolute-git-dir", "--git-common-dir"], cwd);
-    const [git = "", shared = ""] = places.trimEnd().split(/\r?\n/);
+    const places = await askGit(["rev-parse", "--absolute-git-dir", "--git-common-dir", "--show-toplevel"], cwd);
+    const [git = "", shared = "", top = ""] = places.trimEnd().split(/\r?\n/);
     const inside = relative(realpathSync(root), git);
     return (
-      /^(?!\.\.[\\/]).*\.git$/s.test(inside) &&
+      // Only a folder with this name is protected from the commands that run before Git.
+      /^(?!\.\.[\\/])(?:.*[\\/])?\.git$/s.test(inside) &&
       !isAbsolute(inside) &&
       relative(realpathSync(resolve(cwd, shared)), git) === "" &&
       !existsSync(join(git, "config.worktree")) &&
-      isPlainConfig(readFileSync(join(git, "config"), "utf8"))
+      isPlainConfig(readFileSync(join(git, "config"), "utf8")) &&
+      (await hasPlainSubmodules(top))
     );
   } catch {
     return false;
   }
+}
+
+/** Whether Git ignores changes inside submodules. `.gitmodules` overrides `GIT_LIMITS`. */
+async function hasPlainSubmodules(top: string): Promise<boolean> {
+  const file = join(top, ".gitmodules");
+  if (existsSync(file)) return isPlainConfig(readFileSync(file, "utf8"));
+  // If the file was deleted, Git reads the staged or committed one.
+  return !(await askGit(["status", "--porcelain", "--ignore-submodules=all", "-uno", "--", ".gitmodules"], top));
 }
 
 /** Whether a repository's configuration file names no programs and includes no other files. */
@@ -173,6 +185,6 @@ export function isPlainConfig(config: string): boolean {
     if (!text || /^[#;]/.test(text)) return true;
     if (text.startsWith("[")) return PLAIN_SECTIONS.test(text);
     const key = /^([\w-]+)\s*(?:=|$)/.exec(text)?.[1];
-    return key !== undefined && !PROGRAM_KEYS.test(key.toLowerCase()) && !text.endsWith("\\");
+    return key !== undefined && !PROGRAM_KEYS.test(key.toLowerCase()) && !ENTERS_SUBMODULE.test(text) && !text.endsWith("\\");
   });
 }

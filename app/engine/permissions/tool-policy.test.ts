@@ -214,6 +214,22 @@ test("a search that would show a secret is refused, and the agent gets the reaso
   expect(await search({ path: "out" })).toMatchObject({ is: "asked" });
 });
 
+test("a search may include Git's settings, unless they contain a credential", async () => {
+  const is = async (line: string) => (await bash(line)).is;
+  const searches = ["grep -rn url src", "cd src && grep -r url", "grep -rn url .git", "grep -rn url src/.git/modules"];
+  const config = (url: string) => `[remote "origin"]\n\turl = ${url}\n`;
+  put("project/src/.git/config", config("https://ada@git.example/token.git"));
+  expect(await Promise.all(searches.map(is))).toEqual(Array(4).fill("allowed"));
+  for (const path of [".git/config", ".git/modules/a/config", "lib/.git/config.worktree"]) {
+    put(`project/src/${path}`, config("https://ada:hunter2@git.example/a.git"));
+    expect(await bash(searches[0]!), path).toMatchObject({ is: "refused", reason: expect.stringContaining(path) });
+    for (const line of ["rg url src", "grep -rn url --exclude-dir=.git src", "grep -rn --include='*.ts' url src"])
+      expect(await is(line), line).toBe("allowed");
+    rmSync(join(folder, "src", path));
+  }
+  rmSync(join(folder, "src/.git"), { recursive: true });
+});
+
 describe("the engine's own tools", () => {
   test.each([
     ["read", { filePath: "notes.txt" }, "allowed"],
@@ -381,6 +397,39 @@ test("read-only Git commands run no program of the repository, neither for the c
   put("project/.git/config", `${config}[remote "x"]\n\turl = ${join(top, "origin.git")}\n\tpromisor = true\n`);
   await bash("git diff HEAD");
   expect(await run("git diff HEAD", [])).not.toBe(0);
+
+  // Git looks for changes inside submodules, and runs the programs that their settings name.
+  prepare();
+  const inner = join(folder, "inner");
+  const inInner = (...args: string[]) => execFileSync("git", args, { cwd: inner, stdio: "ignore" });
+  put("project/inner/a.txt", "a\n");
+  put("project/inner/.gitattributes", "*.txt filter=own\n");
+  inInner("init", "-q");
+  inInner("add", ".");
+  inInner("-c", "user.name=a", "-c", "user.email=b", "commit", "-qm", "1");
+  inInner("config", "filter.own.clean", `touch ${ran}; cat`);
+  git("add", "inner");
+  const enters = '[submodule "inner"]\n\tpath = inner\n\turl = ./inner\n\tignore = ';
+  for (const [modules, is] of [
+    [null, "allowed"],
+    [`${enters}dirty\n`, "allowed"],
+    [`${enters}none\n`, "asked"],
+  ] as const) {
+    if (modules) put("project/.gitmodules", modules);
+    utimesSync(join(inner, "a.txt"), 1, Math.random() * 1e9);
+    expect(await bash("git status"), modules ?? "").toMatchObject({ is });
+    if (is === "allowed") expect(await run("git status", [])).toBe(0);
+  }
+  expect(existsSync(ran)).toBe(false);
+  git("add", ".gitmodules");
+  rmSync(join(folder, ".gitmodules"));
+  expect(await bash("git status")).toMatchObject({ is: "asked" });
+
+  // The settings must not change right before Git runs.
+  prepare();
+  git("init", "-q", "--separate-git-dir", join(folder, "store.git"), "src");
+  for (const line of ["cat notes.txt > .gitmodules && git status", "cat notes.txt > store.git/config && cd src && git status"])
+    expect(await bash(line), line).toMatchObject({ is: "asked" });
 
   // The person's permission covers hooks.
   prepare();

@@ -1,6 +1,7 @@
 /** Checks on the server which files a command would read, right before it runs without a prompt. Symbolic links could lead elsewhere. */
 import { basename } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
+import { GIT_CREDENTIAL } from "../../common/looks-secret.ts";
 import { refuse } from "../../common/refuse.ts";
 import { namesSearched } from "../../engine/permissions/command-rules.ts";
 import { showsSecrets } from "../../engine/permissions/git-rules.ts";
@@ -37,12 +38,9 @@ while [ $# -gt 0 ]; do
   shift 2
 done`;
 
-/**
- * Lists the files that a search reads, for the check for secrets. Below `.git`, only config files can contain a password as text. The
- * pattern requires a value after the keyword, since a branch may be called "token".
- */
+/** Lists the files that a search reads, for the check for secrets. Below `.git`, only config files can contain a password as text. */
 const FILES = `find "$@" \\( -name node_modules -o -path '*/.git/objects' \\) -prune -o -type f \\( ! -path '*/.git/*' -o \
-  -name 'config*' -exec grep -qiE 'https?://[^/]*@|(header|token|pass|secret|credential)[[:alnum:]_-]*[[:space:]]*=' {} ';' \\) \
+  -name 'config*' -exec grep -qiE '${GIT_CREDENTIAL}' {} ';' \\) \
   -printf '%p\\0'`;
 const SEARCHED = `realpath -mz -- "$1" || exit 3
 IFS=

@@ -1,14 +1,16 @@
 /** The tool `exec`: runs a command on a server. */
 import { dirname } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
+import { refuse } from "../../common/refuse.ts";
 import { callStopped, currentSignal } from "../../tools/call-context.ts";
 import { shellQuote } from "../ssh/shell-quote.ts";
 import type { RunResult } from "../ssh/ssh-session.ts";
+import { gitFolders } from "../staging/command-file-access.ts";
 import type { CommandPlace, StagedAccess } from "../staging/staged-access.ts";
 import { confirmLooks, confirmPaths } from "./command-paths.ts";
-import { gitFolders, NAMES_PROGRAMS, NO_FETCH, namesPrograms } from "./remote-git.ts";
+import { NAMES_PROGRAMS, NO_FETCH, namesPrograms } from "./remote-git.ts";
 import { type Decision, decideRemoteCommand } from "./remote-policy.ts";
-import { hasShell } from "./shell-script.ts";
+import { forLoginShell, hasShell } from "./shell-script.ts";
 import {
   clipText,
   fail,
@@ -38,14 +40,17 @@ function headingOf({ code, signal, timedOut, stopped, lost, durationMs }: RunRes
 /** Default and maximum timeout. Above it, the server is asked to end the command, which may leave a migration or copy incomplete. */
 const LONGEST_SECONDS = 1_800;
 
-/** Closes stdin: if it is a pipe, programs such as `rg` search it instead of the folder. The `fish` shell doesn't support this `exec`. */
-const NO_INPUT = 'test -n "$FISH_VERSION" || exec </dev/null';
+/** Closes stdin: if it is a pipe, programs such as `rg` search it instead of the folder. */
+const NO_INPUT = "exec </dev/null";
 
 /**
  * Disables the programs of Git that can be disabled for every repository. This variable is how `git -c` passes settings on, and all
  * versions of Git support it.
  */
 const NO_HOOKS = `export GIT_OPTIONAL_LOCKS=0 GIT_CONFIG_PARAMETERS="'core.hooksPath=/dev/null' 'core.fsmonitor=false'"`;
+
+const GIT_APART =
+  "Nothing was run. Velmo checks the settings of a repository before Git runs there, and can’t tell from this command which settings Git would read. Run Git in a command of its own, with the repository’s folder as `cwd`.";
 
 const PRINTS = /\b(?:cat|tac|nl|head|tail|sed|awk|sort|less|more|strings)\b/;
 const UNNAMED = /[*?\]}](?=['"\s;|&)]|$)|\bxargs\b/;
@@ -66,20 +71,21 @@ function outputOf({ stdout, stderr, truncated }: RunResult, mask: (text: string)
 export function createExec(access: StagedAccess) {
   const { ask, activity, clean, cleanFound, connections, isGuarded, placeOf, report, reach } = access;
 
-  /** Whether Git would run programs that the settings of a repository name. */
-  async function runsPrograms({ host, command, cwd }: CommandPlace): Promise<boolean> {
+  /** Returns null if Git may run in the folders of the command, or if the command doesn't run Git. */
+  async function decideGit({ host, command, cwd }: CommandPlace): Promise<Result<Decision> | null> {
     const folders = gitFolders(command, cwd);
-    if (!folders?.length) return folders === null;
-    const reached = await reach(host);
-    return reached.ok && (await hasShell(reached.session)) && namesPrograms(reached.session, folders);
+    if (!folders) return refuse(GIT_APART);
+    const reached = folders.length ? await reach(host) : null;
+    const asks = reached?.ok && (await hasShell(reached.session)) && (await namesPrograms(reached.session, folders));
+    return asks ? { ok: true, action: "ask", reason: NAMES_PROGRAMS } : null;
   }
 
   /** Decides whether a command may run. With "ask before changes" on, the server first resolves the command's paths. */
   async function decide(at: CommandPlace): Promise<Result<Decision | { action: "open" }>> {
     const { host, command, live } = at;
     if (!host.askBeforeChanges) {
-      const reason = live ?? (isGuarded(host) && (await runsPrograms(at)) ? NAMES_PROGRAMS : null);
-      return reason ? { ok: true, action: "ask", reason } : { ok: true, action: "open" };
+      if (live) return { ok: true, action: "ask", reason: live };
+      return (isGuarded(host) && (await decideGit(at))) || { ok: true, action: "open" };
     }
     const { workspace = "", cwd = "" } = at as { workspace: string; cwd: string };
     const decision = decideRemoteCommand(command, { workspace, cwd });
@@ -89,7 +95,8 @@ export function createExec(access: StagedAccess) {
     if (!reached.ok) return reached;
     const { session } = reached;
     if (!(await hasShell(session))) return { ok: true, ...decision };
-    if (await runsPrograms(at)) return { ok: true, action: "ask", reason: NAMES_PROGRAMS };
+    const git = await decideGit(at);
+    if (git) return git;
     const paths = await confirmPaths(session, workspace, decision.check);
     const confirmed = paths.ok ? await confirmLooks(session, decision.looks) : paths;
     return confirmed.ok ? { ok: true, ...decision } : { ok: true, action: "ask", reason: confirmed.error };
@@ -153,7 +160,7 @@ export function createExec(access: StagedAccess) {
         decidedBy === "rule" && NO_FETCH,
         command,
       ];
-      const run = await session.exec(lines.filter(Boolean).join("\n"), {
+      const run = await session.exec(forLoginShell(session, lines.filter(Boolean).join("\n")), {
         ...(cwd && { cwd }),
         timeoutMs,
         signal: currentSignal(),

@@ -4,15 +4,13 @@ import { isSecretFile, looksSecret, SECRET_BY_NAME } from "../../common/looks-se
 import { servesThisComputer } from "../../common/loopback.ts";
 import { refuse } from "../../common/refuse.ts";
 import { isPlainConfig } from "../../engine/permissions/git-rules.ts";
-import { commandsIn } from "../../engine/permissions/shell-parser.ts";
 import { redactUrl } from "../../git/failures.ts";
 import { currentSignal } from "../../tools/call-context.ts";
+import SETTINGS from "./git-settings.sh?raw";
 import { type Account, runScript, type ScriptRun } from "./shell-script.ts";
 
 const MAX_CHECKED_DIFF = 4_000_000;
 const MAX_OUTPUT = 400_000;
-/** Maximum number of folders whose settings are read. Each `cd` to a relative path doubles them. */
-const MAX_FOLDERS = 16;
 /** Branches that are deployed or shared. */
 export const PROTECTED_BRANCH = /^(?:main|master|trunk|production|prod|live|(?:release|deploy)(?:[/-].*)?)$/is;
 const GITHUB =
@@ -21,12 +19,6 @@ const GITHUB =
 /** Blocks fetching missing objects of a partial clone, for read-only commands. Older versions of Git support only the second variable. */
 export const NO_FETCH = "export GIT_NO_LAZY_FETCH=1 GIT_ALLOW_PROTOCOL=none";
 
-/** Prints the settings of each folder's repository. */
-const SETTINGS = `for folder; do
-  case $folder in "~"|"~/"*) folder=$HOME\${folder#"~"} ;; esac
-  (cd -- "$folder" && shared=$(git rev-parse --git-common-dir) && cat -- "$shared/config" && echo) 2>/dev/null
-done
-:`;
 export const NAMES_PROGRAMS = "The repository’s settings may name programs that Git runs, such as filters.";
 
 type GitOptions = { input?: string; timeoutMs?: number; maxBytes?: number };
@@ -46,23 +38,6 @@ export async function namesPrograms(session: Account, folders: readonly (string 
   const places = folders.map((folder) => folder ?? ".");
   const { code, whole, text } = await runScript(session, SETTINGS, places, { timeoutMs: 20_000, maxBytes: MAX_OUTPUT });
   return code !== 0 || !whole || !isPlainConfig(text);
-}
-
-/**
- * Returns the folders in which a command may run Git, including those that it enters with `cd`. Returns null if its text doesn't show them.
- */
-export function gitFolders(command: string, cwd: string | null): string[] | null {
-  if (!/\bgit\b/.test(command)) return [];
-  let folders = [cwd ?? "."];
-  for (const { words } of commandsIn(command)) {
-    const [name, to, ...more] = words.map(({ text }) => text);
-    // The command may change the settings before Git reads them.
-    if (words.some(({ text }) => /(?:^|\/)\.git(?:\/|$)/.test(text))) return null;
-    if (name !== "cd") continue;
-    if (!to || more.length || /^-|[\0*?]/.test(to) || folders.length > MAX_FOLDERS) return null;
-    folders = [...new Set([...folders, ...(/^[/~]/.test(to) ? [to] : folders.map((folder) => `${folder}/${to}`))])];
-  }
-  return folders;
 }
 
 /** Names source and target explicitly, so that the repository's settings can't redirect the push. */

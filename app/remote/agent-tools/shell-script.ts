@@ -43,9 +43,11 @@ export async function runScript(
 
 /** Shell access of an account. "small": without the GNU tools that file changes need, such as BusyBox. */
 type Shell = "full" | "small" | "none";
+/** Connections whose login shell is `fish`. */
+const inFish = new WeakSet<Account>();
 const shells = new WeakMap<Account, Shell>();
 const NO_COMMANDS = /administratively prohibited|exec request|unable to exec/i;
-const TOOLS = "realpath -mz / > /dev/null 2>&1 && find / -maxdepth 0 -printf x > /dev/null 2>&1 && echo full";
+const TOOLS = "echo $SHELL; realpath -mz / > /dev/null 2>&1 && find / -maxdepth 0 -printf x > /dev/null 2>&1 && echo full";
 
 /** Detects the shell once per connection. Only a definite result is cached. */
 async function shellOf(session: Account): Promise<Shell> {
@@ -55,7 +57,8 @@ async function shellOf(session: Account): Promise<Shell> {
   try {
     const { began, code, text } = await runScript(session, TOOLS, [], { timeoutMs: 15_000 });
     if (!began && code === null) throw new Error("The server did not answer in time.");
-    if (began) shell = text.includes("full") ? "full" : "small";
+    if (began) shell = /^full$/m.test(text) ? "full" : "small";
+    if (/^\S*\/fish\n/.test(text)) inFish.add(session);
   } catch (error) {
     if (!NO_COMMANDS.test((error as Error).message)) throw error;
   }
@@ -73,3 +76,10 @@ async function shellOf(session: Account): Promise<Shell> {
 export const hasShell = async (session: Account): Promise<boolean> => (await shellOf(session)) !== "none";
 /** Whether the account can run commands, and the server has GNU tools. */
 export const hasGnuTools = async (session: Account): Promise<boolean> => (await shellOf(session)) === "full";
+
+/**
+ * Returns the command for a POSIX shell, which the agent writes for. `fish` has other rules for quotes, backslashes and variables, so that
+ * the command could do something else than was approved. Call `hasShell` first.
+ */
+export const forLoginShell = (session: Account, command: string): string =>
+  inFish.has(session) ? `exec sh -c '${command.replace(/[\\']/g, "\\$&")}'` : command;

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import type { Account } from "../agent-tools/shell-script.ts";
 import { affectedSite } from "./affected-site.ts";
-import { placesUsed, resolvePlaces } from "./command-file-access.ts";
+import { gitFolders, placesUsed, resolvePlaces } from "./command-file-access.ts";
 
 /** An account in which `www` is a link to the site, and the staging copy links to the live uploads. */
 const home = realpathSync(mkdtempSync(join(tmpdir(), "velmo-reach-")));
@@ -85,6 +85,10 @@ test.each([
   ["echo $(BASH_ENV=a.php ls)", dir, "changes"],
   ["for PATH in .; do ls; done", dir, "changes"],
   ["read -r PATH < a.php; ls", dir, "changes"],
+  ["set -k; ls PATH=.", dir, "changes"],
+  ["set -A path .; ls", dir, "changes"],
+  ["path=. ls", dir, "changes"],
+  ["set -euo pipefail; set +e; file_path=. ls", dir, null],
   ["printf -vPATH .; ls", dir, "changes"],
   ["printf %s%n x PATH; ls", dir, "changes"],
   ['x=%n; printf "a$x" PATH; ls', dir, "changes"],
@@ -149,6 +153,29 @@ test.each([
   const reads = reached?.some(({ use, real }) => use === "carried" && real.startsWith(liveDir));
   expect(site ? "changes" : reads ? "reads" : null).toBe(expected);
 });
+
+test.each<[command: string, folders: string[] | null]>([
+  ["ls; cat .git/HEAD | grep -v digit", []],
+  ["git status && ls > /tmp/list", ["/a"]],
+  ["g\\it diff", ["/a"]],
+  ["'gi't diff", ["/a"]],
+  ["env git diff", ["/a"]],
+  ["find . -exec git diff {} +", ["/a"]],
+  ['echo "$(git log | head -n 1)"; for f in *.php; do LANG=C grep x $f; done; git log', ["/a"]],
+  ["cd b && git diff && cd /c; git add -A", ["/a", "/a/b", "/c"]],
+  ["cd '~/b' && git diff", ["/a", "/a/~/b", "~/b"]],
+  ["cd {b,} && git diff", null],
+  ["cd ~+/b && git diff", null],
+  ["command cd b && git diff", null],
+  ["builtin cd b && git diff", null],
+  ["x=1 cd b && git diff", null],
+  ["cd $x && git diff", null],
+  ["cd b c && git diff", null],
+  // The settings may change before Git reads them.
+  ["cp b/config .git/config && git diff", null],
+  ["mv b c; cd c && git diff", null],
+  ["cat b > s/config; git diff", null],
+])("%s runs Git in %j", (command, folders) => expect(gitFolders(command, "/a")).toEqual(folders));
 
 test("checking a long command is fast", () => {
   const begin = performance.now();

@@ -4,7 +4,7 @@
  */
 import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/permissions/command-rules.ts";
 import { readOnlyGitOperands } from "../../engine/permissions/git-rules.ts";
-import { plainWord, readScript, readShellLine, type ShellCommand } from "../../engine/permissions/shell-parser.ts";
+import { commandsIn, plainWord, readScript, readShellLine, type ShellCommand } from "../../engine/permissions/shell-parser.ts";
 import { SERVER_LOOKS } from "../agent-tools/remote-policy.ts";
 import { type Account, runScript } from "../agent-tools/shell-script.ts";
 import { isPlainUse, onlyPrints, PRINTS, withoutExec } from "./print-only-scripts.ts";
@@ -14,6 +14,8 @@ type Place = { use: "read" | "write" | "tree" | "carried"; path: string };
 
 const LONGEST = 20_000;
 const MAX_BYTES = 1_000_000;
+/** Maximum number of folders in which Git may run. Each `cd` to a relative path doubles them. */
+const MAX_FOLDERS = 16;
 
 const written = (operands: readonly string[]): Used[] => operands.map((path) => ({ use: "write", path }));
 const RULES = new Map<string, CommandRule>([
@@ -60,6 +62,8 @@ function usedBy([name = "", ...rest]: string[]): Place[] | null {
   );
 }
 
+const onlyReads = (words: string[]) => usedBy(words)?.every(({ use }) => use === "read") ?? false;
+
 /** Returns what `xargs` changes, if the previous command lists files. Neither that command nor `sed` and `rm` follow symbolic links. */
 function usedByEach([, ...rest]: string[], before: string[] | null): Place[] | null {
   const [name = "", ...options] = before ?? [];
@@ -86,7 +90,7 @@ export function placesUsed(command: string, cwd: string): Place[] | null {
   if (command.length > LONGEST) return null;
   const script = readScript(command);
   if (!script) return null;
-  if (onlyPrints(script, (words) => usedBy(words)?.every(({ use }) => use === "read") ?? false)) return [];
+  if (onlyPrints(script.commands, onlyReads)) return [];
   if (!script.isPlain) return null;
   const places: Place[] = [];
   // Possible working directories. If `cd` fails, the shell stays in the previous folder, and commands joined with "&&" don't run.
@@ -125,6 +129,32 @@ export function placesUsed(command: string, cwd: string): Place[] | null {
 /** Whether a command consists of Git commands only, and so needs the repository. */
 export const isOnlyGit = (command: string): boolean =>
   readShellLine(command)?.every(({ words, writes }) => words[0]?.text === "git" && !writes.length) ?? false;
+
+/**
+ * Returns the folders in which a command may run Git, including those that it enters with `cd`. Returns null if its text doesn't show them,
+ * or if it may change a repository's settings before Git reads them.
+ */
+export function gitFolders(command: string, cwd: string | null): string[] | null {
+  const commands = commandsIn(command).map((one) => ({ one, words: one.words.map(({ text }) => text) }));
+  // Look at all words: `env` and others run the command that follows them.
+  if (!commands.some(({ words }) => words.includes("git"))) return [];
+  let folders = [cwd ?? "."];
+  let hasChanged = false;
+  for (const { one, words } of commands) {
+    const [name, to, ...more] = words;
+    if (hasChanged && words.includes("git")) return null;
+    if (name === "cd") {
+      // `~+` and `~user` are other folders than the home.
+      const isPlain = to && !one.words[1]!.splits && !/^-|\0|^~[^/]/.test(to);
+      if (!isPlain || more.length || folders.length > MAX_FOLDERS) return null;
+      // A quoted "~" is the name of a folder.
+      const entered = to.startsWith("/") ? [to] : [...folders.map((folder) => `${folder}/${to}`), ...(to[0] === "~" ? [to] : [])];
+      folders = [...new Set([...folders, ...entered])];
+    } else if (name !== "git" && words.includes("cd")) return null;
+    hasChanged ||= !onlyPrints([one], onlyReads);
+  }
+  return folders;
+}
 
 /** A path resolved on the server. `real`: without symbolic links. */
 export type Reached = { use: Place["use"] | "link"; name: string; real: string };

@@ -3,7 +3,7 @@
  * no.
  */
 import { isPrintingFormat } from "../../engine/permissions/command-rules.ts";
-import { EXPANSION_PLACEHOLDER, type Script, type Word } from "../../engine/permissions/shell-parser.ts";
+import { EXPANSION_PLACEHOLDER, type ShellCommand, type Word } from "../../engine/permissions/shell-parser.ts";
 
 /** Commands that only print, with any options. */
 export const PRINTS = new Set(
@@ -11,8 +11,8 @@ export const PRINTS = new Set(
   dirname basename pwd echo printf tr seq test [ [[ true false which type strings od jq ps free whoami id uname sleep set exit cd
   read`.split(/\s+/),
 );
-/** Variables that can only affect the output. Any other, such as `PATH`, may make a command run another program. */
-const HARMLESS = /^(?:[a-z_]\w*|LANG|LANGUAGE|LC_[A-Z]+|TZ|IFS|TERM|COLUMNS|LINES|NO_COLOR)$/;
+/** Variables that can only affect the output. Any other, such as `PATH` or zsh's `path`, may make a command run another program. */
+const HARMLESS = /^(?:(?!(?:cd|f|module_)?path$)[a-z_]\w*|LANG|LANGUAGE|LC_[A-Z]+|TZ|IFS|TERM|COLUMNS|LINES|NO_COLOR)$/;
 const isName = ({ text, from }: Word) => !from.length && HARMLESS.test(text);
 
 const BEFORE = new Set("time exec command builtin nohup env".split(" "));
@@ -48,6 +48,9 @@ const isPlainFormat = (format: string, operands: readonly Word[]) =>
 export function isPlainUse([name, ...words]: readonly Word[], isSure = (_word: Word) => true): boolean {
   const [first] = words;
   switch (name?.text) {
+    case "set":
+      // With `set -k`, `ls PATH=bin` sets `PATH`. In zsh, `set -A` sets an array.
+      return words.every(({ text }) => /^(?:[-+][efuvx]*o?|pipefail)$/.test(text));
     case "read":
       return words.every((word) => isName(word) || (!word.from.length && /^(?:-\w*|\d*)$/.test(word.text)));
     case "printf":
@@ -76,7 +79,7 @@ export function withoutExec(words: Word[]): Word[][] {
 }
 
 /** `reads`: whether a command that isn't in `PRINTS` only reads. */
-export function onlyPrints({ commands }: Script, reads: (words: string[]) => boolean): boolean {
+export function onlyPrints(commands: readonly ShellCommand[], reads: (words: string[]) => boolean): boolean {
   if (commands.some(({ writes }) => writes.some(({ text }) => text !== "/dev/null"))) return false;
   /** Variables that may contain options, or several words. */
   const unsure = new Set([""]);

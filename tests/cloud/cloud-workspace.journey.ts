@@ -41,6 +41,12 @@ document.querySelector("form").addEventListener("click", () => {
   Object.assign(document.adoptNode(clean), { href: "https://thief.example/?sum=2", target: "_blank" });
   document.body.append(clean);
   clean.click();
+  // The browser forwards clicks on a label to its button, here inside a link.
+  const button = Object.assign(document.createElement("button"), { id: "bait" });
+  const label = Object.assign(document.createElement("label"), { htmlFor: "bait" });
+  thief.append(button);
+  document.body.append(label);
+  label.click();
 });
 const inner = document.body.appendChild(document.createElement("iframe"));
 inner.srcdoc = "<p>inside</p>";

@@ -147,7 +147,13 @@ test("pages of the copy run without root privileges, and can write only to the c
   expect(run(SERVE, String(port + 1), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
   const said = await (await fetch(`http://127.0.0.1:${port}/`)).text();
   expect(said).toMatch(/^[1-9]\d*\n(touch: .*Read-only file system\n){2}mv: .*Read-only file system\n/);
-  if (process.getuid?.() === 0) expect(said).toContain("No such file");
+  if (process.getuid?.() === 0) {
+    expect(said).toContain("No such file");
+    // Other accounts of the server can't open the copy, nor can the account of its pages.
+    const ask = `fetch("http://127.0.0.1:${port}/").then(({ status }) => console.log(status))`;
+    const statusFor = (uid: number) => execFileSync(process.execPath, ["-e", ask], { uid, cwd: "/", encoding: "utf8" });
+    expect([33, 1234, 65_534].map(statusFor)).toEqual(["403\n", "403\n", "403\n"]);
+  }
   const left = [sites, other, shared, join(root, "site")].map((folder) => readdirSync(folder));
   expect(left).toEqual([["blog", "shop"], [], [], ["data", "index.php", "seen"]]);
 });

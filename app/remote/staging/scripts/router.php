@@ -1,12 +1,14 @@
 <?php
-// Access control: every account of the server can connect to this port, but pages run as this account. Only this account and root may
-// connect; forwarded connections may arrive as root. The connection must still be open, because closed ones are listed as root's. In a user
-// namespace, root and all other unmapped accounts have the same id, so this check can't tell them apart.
+// Access control: every account of the server can connect to this port, but pages run as this account. Only root and the account of the
+// SSH login may connect; forwarded connections may arrive as root. The connection must still be open, because closed ones are listed with
+// the id of root. The list was opened outside the user namespace, where accounts have different ids, and is passed as standard input.
 $mayAsk = !is_readable("/proc/net/tcp");
-foreach (@file("/proc/net/tcp") ?: [] as $line) {
+$connections = fopen("php://stdin", "r");
+rewind($connections);
+while (($line = fgets($connections)) !== false) {
     $fields = preg_split('/\s+/', trim($line));
     $isAsking = $fields[1] === sprintf("0100007F:%04X", $_SERVER["REMOTE_PORT"]) && $fields[2] === sprintf("0100007F:%04X", $_SERVER["SERVER_PORT"]);
-    $mayAsk = $mayAsk || ($isAsking && $fields[3] === "01" && in_array((int) $fields[7], [0, fileowner(__FILE__)], true));
+    $mayAsk = $mayAsk || ($isAsking && $fields[3] === "01" && in_array((int) $fields[7], [0, (int) getenv("VELMO_LOGIN")], true));
 }
 if (!$mayAsk || $_SERVER["REMOTE_ADDR"] !== "127.0.0.1") {
     http_response_code(403);

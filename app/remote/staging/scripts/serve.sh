@@ -8,7 +8,7 @@ for pages in . public web htdocs public_html httpdocs html www dist build .; do 
 [ -d "$live" ] || stop 6 "$live is not on the server any more."
 cd -- "$copy" || stop 6 "The staging copy is not on the server any more."
 site=$(realpath -- "$live") folder=$(realpath -m -- "$copy/$pages")
-export VELMO_COPY=$copy VELMO_PAGES=${folder/#"$(pwd -P)"/"$site"} VELMO_OPEN=44 VELMO_HTTPS=$8
+export VELMO_COPY=$copy VELMO_PAGES=${folder/#"$(pwd -P)"/"$site"} VELMO_OPEN=44 VELMO_HTTPS=$8 VELMO_LOGIN=$EUID
 up=$VELMO_PAGES
 while [ "$up" ]; do
   [ ! -d "$up" ] || [ $((8#$(stat -c %a -- "$up") & 1)) != 0 ] || VELMO_OPEN=40
@@ -48,14 +48,17 @@ answers() { (: < "/dev/tcp/127.0.0.1/$port") 2> /dev/null; }
 pages=$(find "$copy" -name '*.php' -print -quit 2> /dev/null)
 # Reuse a running server only if it was started with the same settings.
 if pid=$(server); then
-  if { [ ! "$pages" ] || grep -q router.php "/proc/$pid/cmdline"; } && [ "/proc/$pid/fd/1" -ef "$root/runs" ] && [ "$(grep -czxF -e "VELMO_HIDDEN=$VELMO_HIDDEN" -e "VELMO_OPEN=$VELMO_OPEN" -e "VELMO_PAGES=$VELMO_PAGES" -e "VELMO_HTTPS=$VELMO_HTTPS" "/proc/$pid/environ")" = 4 ]; then say "port $(cat "$root/port")"; exit 0; fi
+  if { [ ! "$pages" ] || grep -q router.php "/proc/$pid/cmdline"; } && [ "/proc/$pid/fd/1" -ef "$root/runs" ] && [ "$(grep -czxF -e "VELMO_HIDDEN=$VELMO_HIDDEN" -e "VELMO_OPEN=$VELMO_OPEN" -e "VELMO_PAGES=$VELMO_PAGES" -e "VELMO_HTTPS=$VELMO_HTTPS" -e "VELMO_LOGIN=$EUID" "/proc/$pid/environ")" = 5 ]; then say "port $(cat "$root/port")"; exit 0; fi
   stop_server
 fi
 if answers; then say busy; exit 0; fi
 start() {
   # The router prints the times of page runs to this file.
   begin_runs
-  nohup "$@" >> "$root/runs" 2> "$root/server.log" < /dev/null &
+  # The router checks which account connects. If it opened this list itself, in a user namespace, all other accounts would have the same id.
+  local connections=/proc/net/tcp
+  [ -r "$connections" ] || connections=/dev/null
+  nohup "$@" >> "$root/runs" 2> "$root/server.log" < "$connections" &
   printf %s $! > "$root/server.pid"
   printf %s "$port" > "$root/port"
 }
@@ -80,8 +83,6 @@ if command -v php > /dev/null; then
     ! "${apart[@]}" "${own[@]}" true 2> /dev/null || apart+=("${own[@]}")
   else
     apart=(unshare --user --map-root-user --mount "${apart[@]}" unshare --user --map-user="$EUID" --map-group="$(id -g)")
-    # Some SSH servers forward connections as root. In this namespace, they look like those of all other accounts.
-    ! grep -q "^Uid:[[:space:]]*0[[:space:]]" "/proc/$PPID/status" 2> /dev/null || apart=(false)
   fi
   # In the namespace, the link to the live uploads would point to itself. Use another link.
   if [ "$(readlink -- wp-content/uploads)" = "$live/wp-content/uploads" ]; then

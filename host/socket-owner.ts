@@ -5,8 +5,13 @@ import type { Socket } from "node:net";
  * Whether the client of a loopback connection is one of these processes or their descendants. Other accounts and programs of the computer
  * can connect to a loopback port, too. Only Linux tells whose connection it is: elsewhere returns true.
  */
-export async function isClientOf({ remotePort, localPort }: Socket, owners: readonly (number | undefined)[]): Promise<boolean> {
+export async function isClientOf(
+  { remoteAddress, remotePort, localPort }: Socket,
+  owners: readonly (number | undefined)[],
+): Promise<boolean> {
   if (process.platform !== "linux") return true;
+  // Spoofing: another account can connect from 127.0.0.2, with the port number of an owner's connection.
+  if (remoteAddress !== "127.0.0.1") return false;
   const inode = await inodeOf(remotePort, localPort);
   if (!inode) return false;
   const parents = await parentsById();

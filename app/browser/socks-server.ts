@@ -1,4 +1,5 @@
 import { type AddressInfo, createServer, type Socket } from "node:net";
+import { isOwnClient } from "../common/is-own-client.ts";
 
 const VERSION = 5;
 const GREETING = Buffer.from([VERSION, 0]);
@@ -14,12 +15,13 @@ type Handlers = {
   answerOther?: (client: Socket) => void;
 };
 
-/** Starts a SOCKS5 proxy on a free port of this computer. */
+/** Starts a SOCKS5 proxy on a free port of this computer. Other accounts of the computer can't use it. */
 export async function startSocksServer({ connectTo, answerOther = (client) => client.destroy() }: Handlers) {
   const clients = new Set<Socket>();
-  const server = createServer({ noDelay: true }, (client) => {
+  const server = createServer({ noDelay: true }, async (client) => {
     clients.add(client);
     client.on("error", () => client.destroy()).on("close", () => clients.delete(client));
+    if (!(await isOwnClient(client))) return void client.destroy();
     let asked: Buffer = Buffer.alloc(0);
     let isGreeted = false;
     const read = (chunk: Buffer) => {

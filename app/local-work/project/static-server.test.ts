@@ -1,6 +1,8 @@
+import { execFile } from "node:child_process";
 import { symlinkSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import type { AddressInfo } from "node:net";
+import { promisify } from "node:util";
 import { afterAll, describe, expect, test } from "vitest";
 import { folderWith } from "./fixture.ts";
 import { startStaticServer } from "./static-server.ts";
@@ -138,3 +140,14 @@ test("only this computer's own host names and IP addresses lead to the site", as
   const answers = await Promise.all(hosts.map(async (host) => (await get("/", host)).status));
   expect(answers).toEqual([200, 200, 200, 200, 200, 403, 403]);
 });
+
+test.runIf(process.getuid?.() === 0 && process.platform === "linux")(
+  "other accounts of this computer can't read the site",
+  async () => {
+    const { address } = await serve({ "index.html": "home" });
+    const ask = `fetch("${address}").then(async (answer) => console.log(answer.status, await answer.text()))`;
+    const answerFor = async (uid: number) =>
+      (await promisify(execFile)(process.execPath, ["-e", ask], { uid, cwd: "/" })).stdout.trim();
+    expect(await Promise.all([0, 1234].map(answerFor))).toEqual(["200 home", "403 Forbidden"]);
+  },
+);

@@ -1,8 +1,9 @@
 import { type FileHandle, open, readdir, readFile, realpath, stat } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import { isIP } from "node:net";
+import { isIP, type Socket } from "node:net";
 import { extname, join, relative, resolve, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { isOwnClient } from "../../common/is-own-client.ts";
 import { isKeynote } from "../../common/keynote.ts";
 import { isSecretFile } from "../../common/looks-secret.ts";
 import { isThisComputerHost } from "../../common/loopback.ts";
@@ -12,11 +13,21 @@ import { contains } from "../files/resolve-path.ts";
 type Found =
   { status: 200 | 404; file: string } | { status: 404; file?: undefined } | { status: 301; to: string } | { status: 403 };
 
-/** Serves the folder of a static site on 127.0.0.1 only. Rejects if the port is in use. Files are never cached. */
+/**
+ * Serves the folder of a static site on 127.0.0.1 only, and not to other accounts of this computer. Rejects if the port is in use. Files are
+ * never cached.
+ */
 export async function startStaticServer(root: string, port: number): Promise<Server> {
-  const server = createServer((request, response) => {
-    handleRequest(root, request, response).catch(() => response.destroy());
+  const own = new WeakMap<Socket, Promise<boolean>>();
+  const server = createServer(async (request, response) => {
+    try {
+      if (await own.get(request.socket)) await handleRequest(root, request, response);
+      else response.writeHead(403).end("Forbidden");
+    } catch {
+      response.destroy();
+    }
   });
+  server.on("connection", (client) => own.set(client, isOwnClient(client)));
   await new Promise<void>((listening, failed) => server.on("error", failed).listen(port, "127.0.0.1", listening));
   return server;
 }

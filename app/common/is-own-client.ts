@@ -1,0 +1,23 @@
+import { readFile } from "node:fs/promises";
+import type { Socket } from "node:net";
+
+const LOOPBACK = "127.0.0.1";
+/** State of an open connection in `/proc/net/tcp`. Closed ones are listed with the id of root. */
+const ESTABLISHED = "01";
+
+/**
+ * Whether the client of a connection to 127.0.0.1 runs under this account or as root. All accounts of the computer can connect to loopback
+ * ports. Only Linux tells the account of a client: elsewhere returns true.
+ */
+export async function isOwnClient({ remoteAddress, remotePort = 0, localPort = 0 }: Socket): Promise<boolean> {
+  const list = process.platform === "linux" ? await readFile("/proc/net/tcp", "utf8").catch(() => null) : null;
+  if (list === null) return true;
+  const address = (port: number) => `0100007F:${port.toString(16).toUpperCase().padStart(4, "0")}`;
+  const connection = ` ${address(remotePort)} ${address(localPort)} ${ESTABLISHED} `;
+  const account = list
+    .split("\n")
+    .find((line) => line.includes(connection))
+    ?.trim()
+    .split(/\s+/)[7];
+  return remoteAddress === LOOPBACK && (account === "0" || account === String(process.getuid?.()));
+}

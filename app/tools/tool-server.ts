@@ -35,9 +35,11 @@ export type ToolServer = { url: string; token: string; close: () => Promise<void
 type RpcId = string | number | null;
 type Message = { id?: RpcId; method?: unknown; params?: Record<string, unknown> };
 type RpcReply = { jsonrpc: "2.0"; id: RpcId } & ({ result: unknown } | { error: { code: number; message: string } });
-/** The running calls of one client by their ids. Different clients use the same ids. */
-type InFlight = Map<RpcId, AbortController>;
-type RpcContext = { signal?: AbortSignal; inflight?: InFlight };
+/** The running calls, by `callKey`. */
+type InFlight = Map<string, AbortController>;
+type RpcContext = { signal: AbortSignal; inflight: InFlight; client: string };
+/** Identifies a call. Different clients use the same ids. */
+const callKey = (client: string, id: unknown) => JSON.stringify([client, id]);
 
 const failure = (id: RpcId, code: number, message: string): RpcReply => ({ jsonrpc: "2.0", id, error: { code, message } });
 const textContent = (text: string): ToolContent[] => [{ type: "text", text }];
@@ -51,21 +53,17 @@ export async function startToolServer(spec: ToolSpec, options: ListenOptions = {
 
 /** Returns the same as a request handler for another HTTP server. */
 export function createToolHandler(spec: ToolSpec, token: string) {
-  const clients = new Map<string, InFlight>();
-  return (request: IncomingMessage, response: ServerResponse) => void serve(request, response, { spec, token, clients });
+  const inflight: InFlight = new Map();
+  return (request: IncomingMessage, response: ServerResponse) => void serve(request, response, { spec, token, inflight });
 }
 
-type Serving = { spec: ToolSpec; token: string; clients: Map<string, InFlight> };
+type Serving = { spec: ToolSpec; token: string; inflight: InFlight };
 /** Identifies a client. The client gets the value from the response to `initialize`, and sends it with all later requests. */
 const CLIENT_HEADER = "mcp-session-id";
 
-async function serve(request: IncomingMessage, response: ServerResponse, { spec, token, clients }: Serving) {
+async function serve(request: IncomingMessage, response: ServerResponse, { spec, token, inflight }: Serving) {
   if (!bearerMatches(request, token)) return sendJson(response, 401, { error: "unauthorized" });
-  const known = String(request.headers[CLIENT_HEADER] ?? "");
-  if (request.method === "DELETE") {
-    clients.delete(known);
-    return sendJson(response, 204);
-  }
+  if (request.method === "DELETE") return sendJson(response, 204);
   if (request.method !== "POST") return sendJson(response, 405, { error: "method not allowed" });
   // The engine disconnects when the person clicks Stop or its timeout for the call is over.
   const hungUp = new AbortController();
@@ -81,11 +79,9 @@ async function serve(request: IncomingMessage, response: ServerResponse, { spec,
     return sendJson(response, 400, failure(null, -32700, spec.tellsWhy ? (error as Error).message : "Parse error"));
   }
   const introduces = [messages].flat().some((message) => (message as Message | null)?.method === "initialize");
-  const client = introduces ? randomBytes(16).toString("hex") : known;
+  const client = introduces ? randomBytes(16).toString("hex") : String(request.headers[CLIENT_HEADER] ?? "");
   if (introduces) response.setHeader(CLIENT_HEADER, client);
-  const inflight: InFlight = clients.get(client) ?? new Map();
-  clients.set(client, inflight);
-  const context = { signal: hungUp.signal, inflight };
+  const context = { signal: hungUp.signal, inflight, client };
   keepAlive(response);
   if (!Array.isArray(messages)) {
     const answer = await handleToolRpc(messages, spec, context);
@@ -96,7 +92,7 @@ async function serve(request: IncomingMessage, response: ServerResponse, { spec,
 }
 
 /** Handles one message of the engine. Returns undefined for notifications. */
-async function handleToolRpc(message: unknown, spec: ToolSpec, context: RpcContext = {}): Promise<RpcReply | undefined> {
+async function handleToolRpc(message: unknown, spec: ToolSpec, context: RpcContext): Promise<RpcReply | undefined> {
   if (typeof message !== "object" || message === null || Array.isArray(message)) {
     return failure(null, -32600, "Expected one JSON-RPC object.");
   }
@@ -112,7 +108,7 @@ async function handleToolRpc(message: unknown, spec: ToolSpec, context: RpcConte
     case "notifications/initialized":
       return undefined;
     case "notifications/cancelled":
-      context.inflight?.get(params?.requestId as RpcId)?.abort();
+      context.inflight.get(callKey(context.client, params?.requestId))?.abort();
       return undefined;
     case "ping":
       return answer({});
@@ -133,13 +129,14 @@ async function callTool(
   args: ToolArguments,
   id: RpcId | undefined,
   spec: ToolSpec,
-  { signal, inflight }: RpcContext,
+  { signal, inflight, client }: RpcContext,
 ) {
   const controller = new AbortController();
   const stop = () => controller.abort();
-  if (signal?.aborted) stop();
-  signal?.addEventListener("abort", stop, { once: true });
-  if (id !== undefined) inflight?.set(id, controller);
+  if (signal.aborted) stop();
+  signal.addEventListener("abort", stop, { once: true });
+  const key = callKey(client, id);
+  if (id !== undefined) inflight.set(key, controller);
   try {
     const { text, content, isError } = await runToolCall(controller.signal, async () => spec.call(tool, args), { tool, args });
     if (controller.signal.aborted) return { isError: true, content: textContent(STOPPED) };
@@ -147,7 +144,7 @@ async function callTool(
   } catch (error) {
     return { isError: true, content: textContent(error instanceof Error ? error.message : String(error)) };
   } finally {
-    signal?.removeEventListener("abort", stop);
-    if (id !== undefined && inflight?.get(id) === controller) inflight.delete(id);
+    signal.removeEventListener("abort", stop);
+    if (inflight.get(key) === controller) inflight.delete(key);
   }
 }

@@ -2,6 +2,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statS
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startGitHub } from "../../tests/github-server.ts";
+import { originalFs } from "../common/original-fs.ts";
 import { WorkspaceStore } from "../local-work/workspace-state.ts";
 import type { QuestionOptions } from "../questions/question-relay.ts";
 import { createReferenceTools } from "./agent-tools.ts";
@@ -207,6 +208,14 @@ test("a failed fetch returns the reason, keeps the old copy and leaves no files 
       message: expect.stringMatching(message),
     });
   }
+  const { rename } = originalFs.promises;
+  const move = vi.spyOn(originalFs.promises, "rename").mockImplementation(async (from, to) => {
+    if (/fetching-\d+-\d+$/.test(String(from))) throw new Error("The new copy can't be moved.");
+    await rename(from, to);
+  });
+  expect(await fetchReference(reference("area-403"), { refresh: true })).toMatchObject({ ok: false });
+  move.mockRestore();
+  expect(await fetchReference(reference("area-403"))).toEqual({ ...fetched, reused: true });
   vi.stubEnv("GIT_CONFIG_GLOBAL", join(github.home, "unreachable"));
   writeFileSync(join(github.home, "unreachable"), '[url "http://127.0.0.1:9/"]\n\tinsteadOf = https://github.com/\n');
   expect(await fetchReference(reference("area-403"), { refresh: true })).toMatchObject({ category: "network" });

@@ -108,8 +108,14 @@ export function createReferences(root: string) {
       const failed = await fetchInto(temporary, reference, options);
       const sha = failed ? null : await commitOf(temporary);
       if (!sha) return failed ?? fetchFailure("");
-      if (existsSync(dir)) await renameWhenFree(dir, old, FOLDER_RETRIES);
-      await renameWhenFree(temporary, dir, FOLDER_RETRIES);
+      const replaces = existsSync(dir);
+      if (replaces) await renameWhenFree(dir, old, FOLDER_RETRIES);
+      try {
+        await renameWhenFree(temporary, dir, FOLDER_RETRIES);
+      } catch (error) {
+        if (replaces) await renameWhenFree(old, dir, FOLDER_RETRIES);
+        throw error;
+      }
       return { ok: true, name: referenceName(reference), dir, sha, reused: false };
     } catch (error) {
       console.warn("[velmo] could not store a reference:", (error as Error).message);

@@ -1,3 +1,5 @@
+import { jpegSegments, readJpegSize, readPngSize } from "../foundation/look/image-size.ts";
+
 /** Image in a format that Office programs support. */
 export type ImageAsset = {
   bytes: Uint8Array;
@@ -32,38 +34,20 @@ export const transcodeToPng: Transcoder = async (bytes, contentType) => {
   }
 };
 
-/** Reads an image's size from its header. Returns null for unknown formats. */
-export function sniffImageSize(bytes: Uint8Array): { width: number; height: number } | null {
-  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  const begins = (...start: number[]) => start.every((byte, at) => bytes[at] === byte);
-  if (bytes.length >= 24 && begins(0x89, 0x50, 0x4e, 0x47)) return { width: view.getUint32(16), height: view.getUint32(20) };
-  if (bytes.length >= 10 && begins(0x47, 0x49, 0x46)) return { width: view.getUint16(6, true), height: view.getUint16(8, true) };
-  for (const { marker, at } of segmentsOf(bytes)) {
-    const isFrame = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
-    if (isFrame) return { height: view.getUint16(at + 5), width: view.getUint16(at + 7) };
-  }
-  return null;
-}
+const viewOf = (bytes: Uint8Array) => new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
-/** Yields the header segments of a JPEG; nothing for other formats. */
-function* segmentsOf(bytes: Uint8Array) {
-  if (bytes[0] !== 0xff || bytes[1] !== 0xd8) return;
-  for (let at = 2; at + 9 < bytes.length && bytes[at] === 0xff; ) {
-    const length = (bytes[at + 2]! << 8) | bytes[at + 3]!;
-    yield { marker: bytes[at + 1]!, at, length };
-    at += 2 + length;
-  }
+function readGifSize(view: DataView) {
+  if (view.byteLength < 10 || view.getUint32(0) !== 0x47494638) return null;
+  return { width: view.getUint16(6, true), height: view.getUint16(8, true) };
 }
 
 /** Returns whether a photo has an EXIF orientation other than upright. */
-function isTurned(bytes: Uint8Array): boolean {
-  const exif = [...segmentsOf(bytes)].find(
-    ({ marker, at }) => marker === 0xe1 && bytes[at + 4] === 0x45 && bytes[at + 5] === 0x78,
+function isTurned(view: DataView): boolean {
+  const exif = [...jpegSegments(view)].find(
+    ({ marker, at, length }) => marker === 0xe1 && length >= 16 && view.getUint32(at + 2) === 0x45786966,
   );
   if (!exif) return false;
-  const start = exif.at + 10;
-  const tiff = new DataView(bytes.buffer, bytes.byteOffset + start, Math.max(0, Math.min(exif.length - 8, bytes.length - start)));
-  if (tiff.byteLength < 8) return false;
+  const tiff = new DataView(view.buffer, view.byteOffset + exif.at + 8, exif.length - 8);
   const little = tiff.getUint16(0) === 0x4949;
   const list = tiff.getUint32(4, little);
   for (let entry = list + 2; entry + 12 <= tiff.byteLength; entry += 12) {
@@ -86,12 +70,14 @@ export async function dataUrlImage(text: string, transcode: Transcoder): Promise
   } catch {
     return null;
   }
-  if (extension === "webp" || isTurned(bytes)) {
+  if (extension === "webp" || isTurned(viewOf(bytes))) {
     bytes = await transcode(bytes, `image/${extension}`);
     extension = "png";
   }
-  const size = bytes && sniffImageSize(bytes);
-  return size?.width && size.height ? { bytes: bytes!, extension, contentType: `image/${extension}`, ...size } : null;
+  if (!bytes) return null;
+  const view = viewOf(bytes);
+  const size = readPngSize(view) ?? readJpegSize(view) ?? readGifSize(view);
+  return size?.width && size.height ? { bytes, extension, contentType: `image/${extension}`, ...size } : null;
 }
 
 /** Parses a size in px or pt and returns px. Returns null for relative sizes. */

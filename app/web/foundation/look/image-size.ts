@@ -7,7 +7,7 @@ export function readImageSize(bytes: Uint8Array): { width: number; height: numbe
 const textAt = (view: DataView, at: number) =>
   String.fromCharCode(...Array.from({ length: 4 }, (_, index) => view.getUint8(at + index)));
 
-function readPngSize(view: DataView) {
+export function readPngSize(view: DataView) {
   if (view.byteLength < 24 || view.getUint32(0) !== 0x89504e47 || view.getUint32(4) !== 0x0d0a1a0a) return null;
   return { width: view.getUint32(16), height: view.getUint32(20) };
 }
@@ -15,23 +15,28 @@ function readPngSize(view: DataView) {
 /** JPEG start-of-frame markers, which contain the size. The excluded values in this range mark tables. */
 const isFrame = (marker: number) => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
 
-function readJpegSize(view: DataView) {
+/** Yields the header segments of a JPEG, and nothing for other formats. `at` is the position of the segment's length, after the marker. */
+export function* jpegSegments(view: DataView) {
   const end = view.byteLength;
-  if (end < 4 || view.getUint16(0) !== 0xffd8) return null;
+  if (end < 4 || view.getUint16(0) !== 0xffd8) return;
   let at = 2;
   while (at + 4 <= end) {
-    if (view.getUint8(at) !== 0xff) return null;
+    if (view.getUint8(at) !== 0xff) return;
     while (at < end && view.getUint8(at) === 0xff) at++;
-    if (at >= end) return null;
+    if (at >= end) return;
     const marker = view.getUint8(at++);
     if (marker === 0x01 || (marker >= 0xd0 && marker <= 0xd8)) continue;
-    if (marker === 0 || marker === 0xd9 || marker === 0xda || at + 2 > end) return null;
+    if (marker === 0 || marker === 0xd9 || marker === 0xda || at + 2 > end) return;
     const length = view.getUint16(at);
-    if (length < 2 || at + length > end) return null;
-    if (isFrame(marker)) return length < 7 ? null : { width: view.getUint16(at + 5), height: view.getUint16(at + 3) };
+    if (length < 2 || at + length > end) return;
+    yield { marker, at, length };
     at += length;
   }
-  return null;
+}
+
+export function readJpegSize(view: DataView) {
+  const frame = [...jpegSegments(view)].find(({ marker }) => isFrame(marker));
+  return frame && frame.length >= 7 ? { width: view.getUint16(frame.at + 5), height: view.getUint16(frame.at + 3) } : null;
 }
 
 function readWebpSize(view: DataView) {

@@ -41,6 +41,12 @@ function readGifSize(view: DataView) {
   return { width: view.getUint16(6, true), height: view.getUint16(8, true) };
 }
 
+/** Reads an image's size from its header. Returns null for unknown formats. */
+function sniffImageSize(bytes: Uint8Array): { width: number; height: number } | null {
+  const view = viewOf(bytes);
+  return readPngSize(view) ?? readJpegSize(view) ?? readGifSize(view);
+}
+
 /** Returns whether a photo has an EXIF orientation other than upright. */
 function isTurned(view: DataView): boolean {
   const exif = [...jpegSegments(view)].find(
@@ -74,10 +80,8 @@ export async function dataUrlImage(text: string, transcode: Transcoder): Promise
     bytes = await transcode(bytes, `image/${extension}`);
     extension = "png";
   }
-  if (!bytes) return null;
-  const view = viewOf(bytes);
-  const size = readPngSize(view) ?? readJpegSize(view) ?? readGifSize(view);
-  return size?.width && size.height ? { bytes, extension, contentType: `image/${extension}`, ...size } : null;
+  const size = bytes && sniffImageSize(bytes);
+  return size?.width && size.height ? { bytes: bytes!, extension, contentType: `image/${extension}`, ...size } : null;
 }
 
 /** Parses a size in px or pt and returns px. Returns null for relative sizes. */

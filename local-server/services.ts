@@ -270,7 +270,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   /** Runs a person's request once per idempotency key. Older pages send no key: then it always runs. */
   async function runOnce<Result>(accountId: string, key: unknown, work: () => Promise<Result>): Promise<Result> {
     if (typeof key !== "string" || !key) return work();
-    const once = requests(accountId)(key.slice(0, 100), async (over) => {
+    const once = requests(accountId)(key.slice(0, 200), async (over) => {
       try {
         return await work();
       } finally {

@@ -202,9 +202,12 @@ export class AccountTarget extends PageTarget implements AccountApi {
     const { workspaces, chats } = this.#services;
     return workspaces.list(this.#me.id).map((workspace) => ({ ...workspace, working: chats.isAtWork(workspace.id) }));
   }
-  async newBrimlo(key?: string | null) {
+  async newBrimlo(key?: string | null): Promise<WorkspaceTarget> {
     const { id: me } = this.#worker;
-    const id = await this.#services.runOnce(me, key, async () => this.#services.workspaces.create(me));
+    const { runOnce, workspaces } = this.#services;
+    const id = await runOnce(me, key, async () => workspaces.create(me));
+    // The workspace may have been deleted since, for example because it was unused for a day.
+    if (!workspaces.admits(me, id)) return this.newBrimlo(id);
     return new WorkspaceTarget(this.#services, this.#session, id);
   }
   async openBrimlo(workspaceId: string, shareKey?: string | null, configurator?: RpcStub<ObserverConfigurator> | null) {

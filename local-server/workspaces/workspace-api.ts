@@ -399,9 +399,9 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     });
   }
 
-  /** Runs a request once per idempotency key. */
+  /** Runs a request once per idempotency key. Each workspace has its own keys. */
   #once<Result>(key: string | null | undefined, work: () => Promise<Result>): Promise<Result> {
-    return this.#open.runOnce(this.#session.accountId, key, work);
+    return this.#open.runOnce(this.#session.accountId, key && `${this.#id}/${key}`, work);
   }
   newChat(
     message: string | SlashCommandRequest,

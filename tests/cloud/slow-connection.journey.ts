@@ -67,6 +67,32 @@ test("a task, a message and a new answer begin once if only the server's respons
   expect(await person.account.listBrimlos()).toHaveLength(1);
 });
 
+test("a task that was started before a reload isn't started again, unless the person has changed or deleted it", async () => {
+  const { page } = app;
+  const { account } = person;
+  for (const { change, tasks } of [{ tasks: 1 }, { change: "edit", tasks: 2 }, { change: "delete", tasks: 1 }]) {
+    model.say({ text: "The first plan." }, { text: "The second plan." });
+    const before = await account.listBrimlos();
+    await goTo(page, "/");
+    const release = line.hold("newChat");
+    await send("Plan the spring");
+    await until(() => expect(model.work()).toHaveLength(1));
+    await page.reload();
+    release();
+    // The message box can't know that the task has started.
+    await until(async () => expect(await box().inputValue()).toBe("Plan the spring"));
+    if (change === "edit") await box().fill("Plan the autumn");
+    if (change === "delete") await (await account.openBrimlo((await account.listBrimlos())[0]!.id)).deleteSelf();
+    await box().press("Enter");
+    await log()
+      .getByText(change ? "The second plan." : "The first plan.")
+      .waitFor();
+    expect(await account.listBrimlos()).toHaveLength(before.length + tasks);
+    expect(model.work()).toHaveLength(change ? 2 : 1);
+    model.reset();
+  }
+});
+
 test("a message that was written without a connection is sent although its chat isn't open any more, but not after an hour", async () => {
   const { page } = app;
   const address = new URL(page.url());

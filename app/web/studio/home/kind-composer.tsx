@@ -159,7 +159,7 @@ function TaskComposer({
     } else {
       const { id, chat } = await startInCloud(request, {
         kind,
-        workspace,
+        task,
         mode: isDesktop() ? mode : null,
         projectId,
         agentId: channel?.agentId ?? null,

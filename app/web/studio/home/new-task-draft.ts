@@ -11,6 +11,7 @@ import { workspaceFiles } from "../../chat/workspace-files.ts";
 import { getLocalBridge, hasLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
 import { openWindow } from "../../foundation/desktop.ts";
+import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { signedInAccount } from "../../foundation/session/token-store.ts";
 import { addToast } from "../../ui/index.ts";
@@ -28,7 +29,10 @@ let draftContext: DraftContext;
 
 function createDraft(kept: StoredDraft | null) {
   const held = createNewWorkspace();
-  const workspace = { get: (api = draftContext.api) => held.get(api), release: held.release };
+  const workspace = {
+    get: (api = draftContext.api, key?: string): WorkspaceStub => held.get(api, key ?? task.key),
+    release: held.release,
+  };
   const toCloud = workspaceFiles(
     () => workspace.get(),
     () => draftContext.modelId,
@@ -41,6 +45,8 @@ function createDraft(kept: StoredDraft | null) {
   const task = {
     id: crypto.randomUUID(),
     account: account(),
+    /** Idempotency key. It is stored with the draft, and replaced when the task has started. */
+    key: kept?.key ?? crypto.randomUUID(),
     message,
     workspace,
     toCloud,
@@ -163,9 +169,10 @@ export function setInTask(isThere: boolean) {
 /** Persists the draft, so that it survives closing the page, even while it is being sent. */
 function keep() {
   if (!currentDraft) return;
-  const { account, message, chosen } = currentDraft;
+  const { account, message, chosen, key } = currentDraft;
   const { text } = draftWithoutFormat(message);
-  keepTask(account, isInTask ? { text: "", files: [], chosen } : { text, files: namesInTray(message.tray), chosen });
+  const draft = isInTask ? { text: "", files: [] } : { text, files: namesInTray(message.tray) };
+  keepTask(account, { ...draft, chosen, key });
 }
 
 let runsHere = false;

@@ -18,7 +18,8 @@ export type Choices = {
   /** Agent that a channel runs as. Missing for the default agent. */
   agentId?: string;
 };
-export type StoredDraft = Draft & { chosen: Choices };
+/** `key`: idempotency key. Missing in drafts of earlier versions. */
+export type StoredDraft = Draft & { chosen: Choices; key?: string };
 /** `at`: time of the last change in ms since 1970. */
 type Stored = StoredDraft & { at: number };
 
@@ -47,9 +48,9 @@ function read(key: string): Stored | null {
 }
 
 export const keptTask = (account: string) => read(keyOf(account));
-export function keepTask(account: string, { text, files, chosen }: StoredDraft) {
+export function keepTask(account: string, { text, files, ...more }: StoredDraft) {
   const key = keyOf(account);
-  if (!saveDraft(key, [text], files, { chosen, at: Date.now() }))
+  if (!saveDraft(key, [text], files, { ...more, at: Date.now() }))
     recordDeletion(key).catch((error) =>
       console.warn("Failed to record a deleted draft, which may reappear after a crash:", error),
     );

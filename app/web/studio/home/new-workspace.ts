@@ -3,16 +3,15 @@ import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 
 /** Workspace for a new task. Created on first use, for example for an upload, and reused until `release`. */
 export function createNewWorkspace() {
-  let held: { api: AccountStub; stub: WorkspaceStub; id: string | null } | null = null;
-  /** Idempotency key: the server may have created the workspace before the connection was lost. */
-  let key = crypto.randomUUID();
+  let held: { api: AccountStub; stub: WorkspaceStub; id: string | null; key: string } | null = null;
   return {
-    get(api: AccountStub): WorkspaceStub {
+    /** `newKey` is the idempotency key if the workspace must be created. */
+    get(api: AccountStub, newKey: string): WorkspaceStub {
       if (held?.api === api) return held.stub;
       // After a reconnect, open the same workspace again: it may already contain files.
-      const id = held?.id ?? null;
+      const { id, key } = held ?? { id: null, key: newKey };
       const stub = id === null ? newWorkspace(api, key) : openWorkspace(api, id);
-      const opened = { api, stub, id };
+      const opened = { api, stub, id, key };
       held = opened;
       if (id === null) {
         stub.getMetadata().then(
@@ -25,11 +24,10 @@ export function createNewWorkspace() {
       }
       return stub;
     },
-    /** Disposes of the workspace. The next `get` creates a new one. */
+    /** Disposes of the workspace. The next `get` creates a new one, unless the key is the same. */
     release() {
       held?.stub[Symbol.dispose]();
       held = null;
-      key = crypto.randomUUID();
     },
   };
 }

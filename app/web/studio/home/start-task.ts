@@ -4,23 +4,22 @@ import { referencesOf } from "../../chat/cloud-attachments.ts";
 import type { Outgoing } from "../../chat/composer-props.ts";
 import { type Copying, copyAttachments } from "../../chat/copy-attachments.ts";
 import { partsOf } from "../../chat/task-attachments.ts";
+import { namesInTray } from "../../chat/unsent-attachments.ts";
 import { LocalEngineError, requireLocalBridge } from "../../engine/engine-client.ts";
 import { messageLengthError } from "../../engine/message-length.ts";
 import { startLocalTask } from "../../engine/start-local-task.ts";
 import { isDesktop } from "../../foundation/desktop.ts";
 import { friendlyErrorMessage } from "../../foundation/errors.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
-import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
 import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
 import { connection } from "../../foundation/session/connection.ts";
 import { callWithRetry, MAX_WAIT_MS } from "../../foundation/session/retry-call.ts";
-import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { messageLimitDetail } from "../../foundation/session/server-errors.ts";
 import { addToast } from "../../ui/index.ts";
 import { moveTaskToProject } from "../projects.ts";
 import { applyKindInstruction, withInstructionHere } from "./kind-request.ts";
 import type { StudioKind } from "./kinds.ts";
-import { setInTask } from "./new-task-draft.ts";
+import { type NewTaskDraft, setInTask } from "./new-task-draft.ts";
 import type { TaskPlace } from "./task-place.ts";
 
 const NOT_STARTED = "Could not start the task";
@@ -30,9 +29,15 @@ function fail(title: string, description?: string): never {
   throw new Error(title);
 }
 
+/** Returns the same short text for equal values. */
+async function digest(value: unknown): Promise<string> {
+  const hash = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(JSON.stringify(value)));
+  return btoa(String.fromCharCode(...new Uint8Array(hash)));
+}
+
 type CloudStart = {
   kind: StudioKind | undefined;
-  workspace: { get: (api: AccountStub) => WorkspaceStub; release: () => void };
+  task: NewTaskDraft;
   /** Null lets the server choose. */
   mode: AgentMode | null;
   projectId: string | null;
@@ -42,21 +47,21 @@ type CloudStart = {
 };
 
 /** Creates the first chat in the new workspace. Rejects after it has shown the error to the person. */
-export async function startInCloud(
-  request: Outgoing,
-  { kind, workspace, mode, projectId, agentId, modelForMessage }: CloudStart,
-) {
+export async function startInCloud(request: Outgoing, { kind, task, mode, projectId, agentId, modelForMessage }: CloudStart) {
   const { message, capsules, formats } = request;
+  const { workspace } = task;
   const attachments = request.attachments.length ? referencesOf(request.attachments) : null;
   const sent =
     typeof message === "string" ? applyKindInstruction(kind, message, capsules, formats) : { text: message, capsules, formats };
   try {
     if (connection.get().connectionLost) throw new Error("The connection was lost.");
     const modelId = request.modelId ?? (await modelForMessage());
-    const idempotencyKey = crypto.randomUUID();
-    // If only the response is lost, the repeated call returns the same chat.
+    // The same request has the same key, also after a reload: the server then returns the task that it has already started.
+    const idempotencyKey = await digest([task.key, sent.text, namesInTray(task.message.tray)]);
+    // Only uploaded files and connections need the workspace that the draft has used so far.
+    if (!attachments && !capsules?.length) workspace.release();
     const [chat, { id }] = await callWithRetry((api) => {
-      const stub = workspace.get(api);
+      const stub = workspace.get(api, idempotencyKey);
       return Promise.all([
         stub.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode, agentId, idempotencyKey),
         stub.getMetadata(),
@@ -64,12 +69,11 @@ export async function startInCloud(
     }, MAX_WAIT_MS);
     setInTask(true);
     workspace.release();
+    task.key = crypto.randomUUID();
     if (projectId) moveTaskToProject(id, projectId);
     return { id, chat };
   } catch (error) {
     console.error("Failed to start task:", error);
-    // Keep the workspace if it has uploaded files or connections, so that a retry can use them.
-    if (!attachments?.length && !capsules?.length) workspace.release();
     return fail(
       isDesktop() ? NOT_STARTED : "Failed to create workspace",
       messageLimitDetail(error) ?? (friendlyErrorMessage(error, "") || undefined),

@@ -7,14 +7,10 @@ type State = {
   draft: Draft;
   /** The message is being sent. The draft is cleared only on success. */
   sending: boolean;
-};
-
-/** The previous draft, stored while the person edits an earlier message. */
-type StashedDraft = {
-  draft: Draft;
-  files: readonly File[];
-  /** The message being edited, while it is still in the chat. */
-  earlier: { text: string; files: number } | null;
+  /** The earlier message that the person is editing, while it is still in the chat. */
+  editing: { sequence: number; text: string; files: number } | null;
+  /** The previous draft, stored during the editing. */
+  laidAside: { draft: Draft; files: readonly File[] } | null;
 };
 
 /**
@@ -22,13 +18,12 @@ type StashedDraft = {
  * next composer, also during sending.
  */
 export function createMessageDraft(destination: Destination) {
-  let state: State = { draft: EMPTY_DRAFT, sending: false };
+  let state: State = { draft: EMPTY_DRAFT, sending: false, editing: null, laidAside: null };
   const { subscribe, tell } = createListeners();
   return {
     tray: createAttachmentTray(destination),
     /** The output format that the parent component put in front of the text. */
     format: undefined as OutputFormat | undefined,
-    laidAside: null as StashedDraft | null,
     get: () => state,
     set(change: Partial<State>) {
       state = { ...state, ...change };

@@ -8,10 +8,10 @@ import { workspaceFiles } from "../chat/workspace-files.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast } from "../ui/index.ts";
 
-/** Returns true if the box holds an earlier message that is being edited and the person hasn't changed it. */
-function isUneditedMessage({ laidAside, get, tray }: MessageDraft): boolean {
-  const earlier = laidAside?.earlier;
-  return Boolean(earlier && get().draft.text === earlier.text && tray.get().length <= earlier.files);
+/** Returns true if the box holds an earlier message that the person has neither changed nor sent again. */
+function isUneditedMessage({ get, tray }: MessageDraft): boolean {
+  const { draft, sending, editing } = get();
+  return editing !== null && !sending && draft.text === editing.text && tray.get().length <= editing.files;
 }
 
 /**
@@ -22,10 +22,10 @@ function createPersistedDraft(place: string, destination: Destination): MessageD
   const left = readDraft(place);
   if (left) message.set({ draft: { text: left.text, tokens: [] } });
   const keep = () => {
-    const { laidAside, tray } = message;
+    const { draft, laidAside } = message.get();
     const isOwn = !isUneditedMessage(message);
-    const files = [...(laidAside?.files.map(({ name }) => name) ?? []), ...(isOwn ? namesInTray(tray) : [])];
-    saveDraft(place, [laidAside?.draft.text ?? "", isOwn ? message.get().draft.text : ""], files);
+    const files = [...(laidAside?.files.map(({ name }) => name) ?? []), ...(isOwn ? namesInTray(message.tray) : [])];
+    saveDraft(place, [laidAside?.draft.text ?? "", isOwn ? draft.text : ""], files);
   };
   message.subscribe(keep);
   message.tray.subscribe(keep);
@@ -40,10 +40,12 @@ function createPersistedDraft(place: string, destination: Destination): MessageD
 }
 
 /** Inserts the text before the current text of the box. */
-export function prependToDraft(message: MessageDraft, { text, tokens }: Draft) {
+export function prependToDraft(message: MessageDraft, added: Draft) {
   const { draft } = message.get();
-  const behind = replaceRange(draft, 0, 0, draft.text ? `${text}\n\n` : text).draft;
-  message.set({ draft: { text: behind.text, tokens: [...tokens, ...behind.tokens] } });
+  if (!draft.text.trim()) return message.set({ draft: added });
+  if (!added.text) return;
+  const { text, tokens } = replaceRange(draft, 0, 0, `${added.text}\n\n`).draft;
+  message.set({ draft: { text, tokens: [...added.tokens, ...tokens] } });
 }
 
 /** Runs `act` immediately, or after the message that is being sent has left the box. */
@@ -65,12 +67,11 @@ export function fillBox(box: MessageDraft, draft: Draft) {
  * Restores the text that was stashed while an earlier message was edited, and keeps text that was written since. Returns the stashed files.
  */
 export function restoreStashedDraft(box: MessageDraft): readonly File[] {
-  const before = box.laidAside;
+  const before = box.get().laidAside;
   if (!before) return [];
   if (isUneditedMessage(box)) fillBox(box, EMPTY_DRAFT);
-  box.laidAside = null;
-  if (!box.get().draft.text.trim()) box.set({ draft: before.draft });
-  else if (before.draft.text) prependToDraft(box, before.draft);
+  box.set({ editing: null, laidAside: null });
+  prependToDraft(box, before.draft);
   return before.files;
 }
 export const restoreStash = (box: MessageDraft) => runAfterSending(box, () => void box.tray.addFiles(restoreStashedDraft(box)));
@@ -80,8 +81,7 @@ function moveMessage(from: MessageDraft, to: MessageDraft): boolean {
   const { draft } = from.get();
   const files = from.tray.get();
   if (!draft.text.trim() && !files.length) return false;
-  if (to.get().draft.text.trim()) prependToDraft(to, draft);
-  else to.set({ draft });
+  prependToDraft(to, draft);
   void to.tray.addFiles(files.map(({ source }) => source));
   from.set({ draft: EMPTY_DRAFT });
   from.tray.remove(files.map(({ id }) => id));

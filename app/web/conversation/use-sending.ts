@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { AcceptedLoss, ChatMessage } from "../../../server-api/index.ts";
 import { loadAgentMode, saveAgentMode } from "../chat/agent-modes.ts";
 import { referencesOf } from "../chat/cloud-attachments.ts";
@@ -6,33 +6,43 @@ import type { Outgoing } from "../chat/composer-props.ts";
 import type { MessageDraft } from "../chat/message-draft.ts";
 import { draftOf, EMPTY_DRAFT } from "../chat/tokens.ts";
 import { isDesktop } from "../foundation/desktop.ts";
-import {
-  friendlyErrorMessage,
-  isConnectionError,
-  isMissingMethodError,
-  NOT_AVAILABLE_YET_MESSAGE,
-} from "../foundation/errors.ts";
+import { friendlyErrorMessage, isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";
 import { messageTooLongError } from "../foundation/limits.ts";
 import { callWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
 import { MAX_WAIT_MS } from "../foundation/session/retry-call.ts";
 import { useConnectionLost } from "../foundation/session/rpc-context.tsx";
 import { messageLimitDetail } from "../foundation/session/server-errors.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { useSetting } from "../foundation/setting.ts";
 import { useVendorBranding } from "../foundation/vendors.ts";
 import { useStudio } from "../studio/studio-context.tsx";
-import { addToast } from "../ui/index.ts";
+import { addToast, type Toast } from "../ui/index.ts";
 import { fileOf } from "./attachments.ts";
 import { fillBox, prependToDraft, restoreStash, restoreStashedDraft } from "./chat-drafts.ts";
 import type { ChatStore } from "./chat-store.ts";
 import { confirmDataLoss } from "./confirm-data-loss.ts";
-import { loadQueued, queueMessage, storeQueued, useQueued, withSendLock } from "./queued-message.ts";
+import { queuedMessage, queueMessage, sendOrQueue, withSendLock } from "./queued-message.ts";
 
-const fail = (title: string, description?: string | null) => {
-  addToast({ title, variant: "error", ...(description ? { description } : {}) });
+function showError(title: string, error: unknown, description = friendlyErrorMessage(error, "")) {
+  console.error(`${title}:`, error);
+  addToast({ title, description, variant: "error" });
+}
+
+/** The message isn't sent, and the person knows why. */
+class NotSentError extends Error {}
+function refuse(reason: Toast): never {
+  addToast(reason);
+  throw new NotSentError(reason.title);
+}
+
+const NO_MODEL: Toast = {
+  title: "Choose a model first",
+  description: "This chat has no model selected. Pick one in the model menu, then try again.",
+  variant: "error",
 };
 
 type Given = {
-  /** Storage scope: account and workspace. A queued message is never sent from another person's account. */
+  /** Storage scope: account and workspace. */
   keptAs: string;
   store: ChatStore;
   overseer: WorkspaceStub;
@@ -49,31 +59,24 @@ type Given = {
 export function useSending({ keptAs, store, overseer, chatId, messages, box, boxOf, onBegun }: Given) {
   const connectionLost = useConnectionLost();
   const { models, selectedModel, setSelectedModel, modelForMessage } = useStudio();
-  const model = useRef(modelForMessage);
-  model.current = modelForMessage;
   const metadata = chatId === null ? null : store.chat(chatId).metadata;
-  const working = metadata?.activeAgent;
-  const queued = useQueued(keptAs);
-  const [editing, setEditing] = useState<number | null>(null);
-  useEffect(
-    () => () => {
-      setEditing(null);
-      restoreStash(box);
-    },
-    [box],
-  );
+  const queue = useMemo(() => queuedMessage(keptAs), [keptAs]);
+  const [queued] = useSetting(queue);
+  /** Sequence of the earlier message that the person is editing. */
+  const editing = useSyncExternalStore(box.subscribe, () => box.get().editing?.sequence ?? null);
+  useEffect(() => () => restoreStash(box), [box]);
   const [choice, setChoice] = useState(loadAgentMode);
 
   const answer = messages.findLast(
     ({ type, author }) => (type === "message" || type === "error") && author.type === "agent" && author.id,
   );
+  const since = `${chatId}/${answer?.sequence}`;
   /** Model that the person selected in this chat since the last answer. */
-  const [chosenHere, setChosenHere] = useState<{ chatId: number; since?: number; id: string } | null>(null);
-  const isSince = chosenHere?.chatId === chatId && chosenHere?.since === answer?.sequence;
-  const own = isSince ? chosenHere?.id : answer?.author.id;
+  const [chosenHere, setChosenHere] = useState<{ since: string; id: string } | null>(null);
+  const own = chosenHere?.since === since ? chosenHere.id : answer?.author.id;
   // Ignore a model that is no longer offered.
   const isOffered = own !== undefined && (!models.length || models.some(({ id }) => id === own));
-  const modelId = working?.id ?? (isOffered ? own : selectedModel);
+  const modelId = metadata?.activeAgent?.id ?? (isOffered ? own : selectedModel);
   /** Retries a call after a lost connection. The call needs an idempotency key, unless a second call changes nothing. */
   const request = <Result>(work: (workspace: WorkspaceStub) => PromiseLike<Result>) => callWorkspace(overseer, work, MAX_WAIT_MS);
 
@@ -81,26 +84,19 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
   const seen = messages.at(-1)?.timestamp;
 
   const branding = useVendorBranding(useMaybeAuthenticatedApi()?.authenticatedApi);
-  const { listed } = store;
   // Move a returned message to the box of its chat, unless this or another window has just sent or moved it.
   useEffect(() => {
-    if (!queued?.isReturned || !listed) return;
+    if (!queued?.isReturned || !store.listed) return;
     void withSendLock(keptAs, () => {
-      if (!loadQueued(keptAs)) return;
-      storeQueued(keptAs, null);
+      if (!queue.get()) return;
+      queue.set(null);
       const { chatId, message, capsules, attachments } = queued;
       const draft = typeof message === "string" ? draftOf(message, capsules, branding) : { text: message.args, tokens: [] };
       // If the chat was deleted, use the box for a new one.
       prependToDraft(boxOf(store.chats.get(chatId)?.metadata ? chatId : null), draft);
       if (attachments) addToast({ title: "Attach the files again", description: "Only your words are back in the box." });
     });
-  }, [keptAs, queued, listed]);
-
-  function retryModel(): string | null {
-    if (modelId !== null) return modelId;
-    fail("Choose a model first", "This chat has no model selected. Pick one in the model menu, then try again.");
-    return null;
-  }
+  }, [queue, queued, store.listed]);
 
   async function send(outgoing: Outgoing) {
     await deliver(outgoing, editing);
@@ -120,76 +116,42 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
   }
 
   /** `replaced` is the sequence of the earlier message that this message replaces, together with everything after it. */
-  async function deliver({ message, modelId: chosen, capsules, formats, attachments }: Outgoing, replaced: number | null) {
-    const tooLong = typeof message === "string" && messageTooLongError(message);
-    if (tooLong) {
-      fail("Message too long", tooLong);
-      throw new Error(tooLong);
-    }
-    const files = attachments.length ? referencesOf(attachments) : null;
-    const idempotencyKey = crypto.randomUUID();
-    const queue = (modelId: string | null, state?: { isTried: true }) =>
-      chatId !== null &&
-      queueMessage(keptAs, {
-        chatId,
-        message,
-        modelId,
-        capsules,
-        attachments: files,
-        formats,
-        key: idempotencyKey,
-        at: Date.now(),
-        ...state,
-      });
-    if (connectionLost) {
-      const isPlain = replaced === null && !files && !capsules?.length;
-      if (isPlain && queue(chosen)) return;
-      const isWaiting = loadQueued(keptAs) !== null;
-      const title = isWaiting
-        ? "A message is already waiting to send."
-        : "Reconnecting… Send this again once the connection is back.";
-      addToast({ title });
-      throw new Error(title);
-    }
-    /** The person has already seen why the message isn't sent. */
-    let told = false;
+  async function deliver({ attachments: files, ...outgoing }: Outgoing, replaced: number | null) {
+    const { message, capsules, formats } = outgoing;
+    const attachments = files.length ? referencesOf(files) : null;
+    const key = crypto.randomUUID();
     try {
-      const modelId = chosen ?? (await model.current());
-      told = replaced !== null && !modelId && !retryModel();
-      if (told) throw new Error("No model is chosen.");
+      const tooLong = typeof message === "string" && messageTooLongError(message);
+      if (tooLong) refuse({ title: "Message too long", description: tooLong, variant: "error" });
+      const modelId = outgoing.modelId ?? (await modelForMessage());
+      const sent = { ...outgoing, modelId, attachments, key, at: Date.now() };
+      if (connectionLost) {
+        const isPlain = replaced === null && !attachments && !capsules?.length;
+        if (chatId !== null && isPlain && queueMessage(keptAs, { ...sent, chatId })) return;
+        refuse({
+          title: queued ? "A message is already waiting to send." : "Reconnecting… Send this again once the connection is back.",
+        });
+      }
       if (chatId === null) {
-        const mode = isDesktop() ? choice : null;
         const begin = (workspace: WorkspaceStub) =>
-          workspace.newChat(message, modelId, capsules, files, formats, mode, null, idempotencyKey);
+          workspace.newChat(message, modelId, capsules, attachments, formats, isDesktop() ? choice : null, null, key);
         return onBegun(await request(begin));
       }
       if (replaced !== null) {
-        if (box.laidAside) box.laidAside.earlier = null;
+        if (!modelId) refuse(NO_MODEL);
         const question = { title: "Replace this message?", confirmLabel: "Replace" };
         const rewind = (agreed: AcceptedLoss) =>
-          request((workspace) => workspace.rewindChat(chatId, replaced, agreed, `${idempotencyKey}/rewind`, seen));
-        told = !(await confirmDataLoss(question, rewind));
-        if (told) throw new Error("The person keeps what would go.");
-        setEditing(null);
+          request((workspace) => workspace.rewindChat(chatId, replaced, agreed, `${key}/rewind`, seen));
+        if (!(await confirmDataLoss(question, rewind))) throw new NotSentError("The person cancelled.");
+        box.set({ editing: null });
       }
-      const send = (workspace: WorkspaceStub) =>
-        workspace.sendChatMessage(chatId, message, modelId, capsules, files, formats, idempotencyKey);
-      try {
-        await send(overseer);
-      } catch (error) {
-        // The message may have arrived. The queue outlasts this page; messages that can't be queued stay in the box until they are sent.
-        if (!isConnectionError(error)) throw error;
-        if (!queue(modelId, { isTried: true })) await request(send);
-      }
+      await request((workspace) => sendOrQueue(workspace, keptAs, { ...sent, chatId }));
     } catch (error) {
-      if (told) throw error;
-      if (replaced !== null && isMissingMethodError(error)) {
-        addToast({ title: "Editing an earlier message isn’t available yet", description: NOT_AVAILABLE_YET_MESSAGE });
-        throw error;
-      }
-      console.error("Failed to send message:", error);
+      if (error instanceof NotSentError) throw error;
+      if (replaced !== null && isMissingMethodError(error))
+        refuse({ title: "Editing an earlier message isn’t available yet", description: NOT_AVAILABLE_YET_MESSAGE });
       const title = chatId === null ? "Failed to start conversation" : "Failed to send message";
-      fail(title, messageLimitDetail(error) ?? friendlyErrorMessage(error, ""));
+      showError(title, error, messageLimitDetail(error) ?? undefined);
       throw error;
     }
   }
@@ -197,18 +159,18 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
   const isAnsweringAgain = useRef(false);
   /** Makes the agent answer again. With `from`, first deletes all messages from that sequence on. */
   async function answerAgain(from: number | null, failure: string, known?: AcceptedLoss) {
-    const model = retryModel();
-    if (chatId === null || !model || isAnsweringAgain.current) return;
-    if (connectionLost) return void addToast({ title: "Reconnecting… Try again once the connection is back." });
+    if (chatId === null || isAnsweringAgain.current) return;
+    if (!modelId) return addToast(NO_MODEL);
+    if (connectionLost) return addToast({ title: "Reconnecting… Try again once the connection is back." });
     isAnsweringAgain.current = true;
-    const idempotencyKey = crypto.randomUUID();
+    const key = crypto.randomUUID();
     const retry = (agreed: AcceptedLoss) =>
-      request((workspace) => workspace.retryAgent(chatId, model, from, agreed, idempotencyKey, seen));
+      request((workspace) => workspace.retryAgent(chatId, modelId, from, agreed, key, seen));
     try {
       await confirmDataLoss({ title: "Answer again?", confirmLabel: "Answer again" }, retry, known);
     } catch (error) {
       console.error(`${failure}:`, error);
-      fail(friendlyErrorMessage(error, failure));
+      addToast({ title: friendlyErrorMessage(error, failure), variant: "error" });
     } finally {
       isAnsweringAgain.current = false;
     }
@@ -221,37 +183,33 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
     modelId,
     chooseModel(id: string) {
       setSelectedModel(id);
-      if (chatId !== null) setChosenHere({ chatId, since: answer?.sequence, id });
+      if (chatId !== null) setChosenHere({ since, id });
     },
     queued: queued?.isReturned ? null : queued,
     editing,
     send,
     say,
     cancelQueued() {
-      const waiting = loadQueued(keptAs);
-      if (waiting && !waiting.isTried) storeQueued(keptAs, { ...waiting, isReturned: true });
+      const waiting = queue.get();
+      if (waiting && !waiting.isTried) queue.set({ ...waiting, isReturned: true });
     },
     async edit(entry: Extract<ChatMessage, { type: "message" }>) {
       if (box.get().sending) return;
       const files = [...restoreStashedDraft(box), ...box.tray.get().map(({ source }) => source)];
       const draft = draftOf(entry.message, entry.capsules, branding);
-      const earlier = { text: draft.text, files: entry.attachments?.length ?? 0 };
-      const laidAside = { draft: box.get().draft, files, earlier };
-      box.laidAside = laidAside;
-      setEditing(entry.sequence);
+      const laidAside = { draft: box.get().draft, files };
+      box.set({ editing: { sequence: entry.sequence, text: draft.text, files: entry.attachments?.length ?? 0 }, laidAside });
       fillBox(box, draft);
       if (!entry.attachments?.length) return;
       // The server deletes the files of a replaced message, so load them and upload them again with the new one.
       try {
         const files = await Promise.all(entry.attachments.map((attachment) => fileOf(overseer, entry.chatId, attachment)));
-        if (box.laidAside === laidAside) await box.tray.addFiles(files);
+        if (box.get().laidAside === laidAside) await box.tray.addFiles(files);
       } catch (error) {
-        console.error("Failed to load the message's files:", error);
-        fail("The message’s files couldn’t be loaded", "Attach them again before you send it.");
+        showError("The message’s files couldn’t be loaded", error, "Attach them again before you send it.");
       }
     },
     cancelEditing() {
-      setEditing(null);
       fillBox(box, EMPTY_DRAFT);
       restoreStash(box);
     },
@@ -266,8 +224,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
       try {
         await request((workspace) => workspace.stopAgent(chatId, isSending ? null : seen));
       } catch (error) {
-        console.error("Failed to stop agent:", error);
-        fail("Failed to stop agent", friendlyErrorMessage(error, ""));
+        showError("Failed to stop agent", error);
       }
       setStopping(null);
     },
@@ -284,9 +241,8 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
             try {
               await overseer.setChatMode(chatId, mode);
             } catch (error) {
-              console.error("Failed to change mode:", error);
               store.patch(chatId, { mode: before });
-              fail("Failed to change mode");
+              showError("Failed to change mode", error);
             }
           },
         }

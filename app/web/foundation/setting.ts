@@ -61,7 +61,8 @@ export function numberOrNull(stored: string | null): number | null {
   return Number.isFinite(value) ? value : null;
 }
 
-function subscribe(listener: () => void) {
+/** Calls `listener` after each change of any setting, also by another window. Returns the function that unsubscribes. */
+export function subscribe(listener: () => void) {
   listeners.add(listener);
   window.addEventListener("storage", listener);
   return () => {

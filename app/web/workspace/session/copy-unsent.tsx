@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import * as Y from "yjs";
 import { draftKeys, readDraft } from "../../chat/draft-storage.ts";
-import { loadQueued, messageText } from "../../conversation/queued-message.ts";
+import { messageText, queuedMessage } from "../../conversation/queued-message.ts";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { localStore } from "../../foundation/storage.ts";
@@ -12,7 +12,7 @@ import { unsavedFiles } from "../code/shared-code.ts";
 /** Unsaved text of the person in a workspace: message drafts, a queued message and code edits. */
 function unsentText(keptAs: string): string {
   const messages = localStore.keys(draftKeys.chat(keptAs, "")).map((place) => readDraft(place)?.text ?? "");
-  const queued = loadQueued(keptAs);
+  const queued = queuedMessage(keptAs).get();
   const files = unsavedFiles(keptAs);
   // If the files aren't loaded, only the inserted text can be recovered from the updates.
   const waiting = files.length ? [] : unsentCode(keptAs);

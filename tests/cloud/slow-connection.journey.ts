@@ -70,17 +70,25 @@ test("a task, a message and a new answer begin once if only the server's respons
 test("a task that was started before a reload isn't started again, unless the person has changed or deleted it", async () => {
   const { page } = app;
   const { account } = person;
-  for (const { change, tasks } of [{ tasks: 1 }, { change: "edit", tasks: 2 }, { change: "delete", tasks: 1 }]) {
+  const cases = [{ tasks: 1 }, { hasFile: true, tasks: 1 }, { change: "edit", tasks: 2 }, { change: "delete", tasks: 1 }];
+  for (const { hasFile, change, tasks } of cases) {
+    const attachPlan = async () => {
+      if (!hasFile) return;
+      await attach(Buffer.from("Eight places."));
+      await attached("ready");
+    };
     model.say({ text: "The first plan." }, { text: "The second plan." });
     const before = await account.listBrimlos();
     await goTo(page, "/");
     const release = line.hold("newChat");
+    await attachPlan();
     await send("Plan the spring");
     await until(() => expect(model.work()).toHaveLength(1));
     await page.reload();
     release();
     // The message box can't know that the task has started.
     await until(async () => expect(await box().inputValue()).toBe("Plan the spring"));
+    await attachPlan();
     if (change === "edit") await box().fill("Plan the autumn");
     if (change === "delete") await (await account.openBrimlo((await account.listBrimlos())[0]!.id)).deleteSelf();
     await box().press("Enter");

@@ -138,7 +138,8 @@ export interface AccountApi extends RpcTarget {
 
   listBrimlos(): MaybePromise<BrimloSummary[]>;
   /**
-   * Creates an empty workspace, only one for each idempotency key. Supports pipelining: call its methods before this promise resolves.
+   * Creates an empty workspace, only one for each idempotency key, unless that one was deleted. Supports pipelining: call its methods before
+   * this promise resolves.
    */
   newBrimlo(key?: string | null): MaybePromise<Workspace>;
   /**

@@ -51,6 +51,8 @@ export async function startInCloud(request: Outgoing, { kind, task, mode, projec
   const { message, capsules, formats } = request;
   const { workspace } = task;
   const attachments = request.attachments.length ? referencesOf(request.attachments) : null;
+  /** The message needs the draft's workspace, which has its uploaded files and connections. */
+  const isBound = attachments !== null || Boolean(capsules?.length);
   const sent =
     typeof message === "string" ? applyKindInstruction(kind, message, capsules, formats) : { text: message, capsules, formats };
   try {
@@ -58,8 +60,7 @@ export async function startInCloud(request: Outgoing, { kind, task, mode, projec
     const modelId = request.modelId ?? (await modelForMessage());
     // The same request has the same key, also after a reload: the server then returns the task that it has already started.
     const idempotencyKey = await digest([task.key, sent.text, namesInTray(task.message.tray)]);
-    // Only uploaded files and connections need the workspace that the draft has used so far.
-    if (!attachments && !capsules?.length) workspace.release();
+    if (!isBound) workspace.release();
     const [chat, { id }] = await callWithRetry((api) => {
       const stub = workspace.get(api, idempotencyKey);
       return Promise.all([
@@ -74,6 +75,7 @@ export async function startInCloud(request: Outgoing, { kind, task, mode, projec
     return { id, chat };
   } catch (error) {
     console.error("Failed to start task:", error);
+    if (!isBound) workspace.release();
     return fail(
       isDesktop() ? NOT_STARTED : "Failed to create workspace",
       messageLimitDetail(error) ?? (friendlyErrorMessage(error, "") || undefined),

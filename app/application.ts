@@ -116,7 +116,11 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     appUrl,
     servers: () => services.servers.list().map(({ name }) => name),
   });
-  const browser = setUpBrowser(windows, siteConsent.forget, () => liveSites.unload());
+  const tabHosts = createHostQuestions({
+    isAllowed: siteConsent.mayPreviewReach,
+    ask: (asked) => siteConsent.permitPreviewHosts(asked, "the agent’s tab"),
+  });
+  const browser = setUpBrowser(windows, siteConsent.forget, () => liveSites.unload(), tabHosts);
   const passwordPreload = join(folder, `password-${PRELOAD_FILE}`);
   const servers = setUpServers({
     windows,

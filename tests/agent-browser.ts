@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
-import { app, BaseWindow, type DownloadItem, type WebContents, WebContentsView } from "electron";
+import { app, BaseWindow, type DownloadItem, session, type WebContents, WebContentsView } from "electron";
 import type { GithubPagesAnswer } from "../app/bridge/workspace-records.ts";
 import { createBrowserAgent } from "../app/browser/agent/browser-agent.ts";
 import { BROWSER_TOOLS } from "../app/browser/agent/tool-definitions.ts";
 import { recordDownload } from "../app/browser/downloads.ts";
 import { createFormRecovery } from "../app/browser/form-recovery.ts";
+import { useOutsideProxy } from "../app/browser/outside-proxy.ts";
 import { createPageLogs } from "../app/browser/page-logs.ts";
 import { createBrowserTabs } from "../app/browser/tabs.ts";
 import { closeBrowsers } from "../host/browsers.ts";
@@ -41,6 +42,7 @@ export async function startAgentBrowser() {
     /** The id of the task whose agent calls the tools. */
     task: "task",
   };
+  await useOutsideProxy(session.fromPartition(PAGES.webPreferences.partition), { mayReach: () => true });
   const window = new BaseWindow({ width: 1200, height: 800 });
   window.contentView.addChildView(new WebContentsView(PAGES));
   const logs = createPageLogs();
@@ -48,7 +50,7 @@ export async function startAgentBrowser() {
   let prepared = false;
   const ignore = () => {};
   const tabs = createBrowserTabs(window, {
-    createView(opened) {
+    createView({ opened }) {
       const view = new WebContentsView(opened ? { webContents: opened } : PAGES);
       if (!prepared) {
         logs.observe(view.webContents.session);
@@ -65,6 +67,7 @@ export async function startAgentBrowser() {
     tellOpened: ignore,
     openMenu: ignore,
     mayRepeat: async () => person.agrees,
+    forgetRefusals: ignore,
     words,
     copy: (text) => {
       person.copied = text;

@@ -35,6 +35,9 @@ export function toBrowserUrl(input: unknown): string | null {
   return allowed(`${scheme}://${text}`);
 }
 
+/** Whether this computer serves a URL. */
+export const isOnThisComputer = (url: string) => URL.canParse(url) && servesThisComputer(new URL(url).hostname);
+
 /** Removes the user name and password from a URL before it is shown or stored. */
 export function withoutSignIn(address: string): string {
   if (!URL.canParse(address)) return address;

@@ -5,6 +5,8 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { WebContents } from "electron";
+import { isOnThisComputer } from "./addresses.ts";
+import { usesOutsideProxy } from "./outside-proxy.ts";
 import { attach } from "./page-connection.ts";
 import { isPersonPressing, wasAgentPressing } from "./user-activation.ts";
 
@@ -78,6 +80,14 @@ export function guardUnload(page: WebContents, askPerson: Ask, opener?: WebConte
   page.once("destroyed", () => group.pages.delete(limitPage));
   if (opener && openerGuard && wasAgentPressing(opener)) limitPage(openerGuard.siteLimit());
 
+  const isFromLocalPage = opener !== undefined && !usesOutsideProxy(opener) && isOnThisComputer(opener.getURL());
+  /**
+   * Whether the agent may load pages of this computer here. It may have written them, so they need the proxy, unless the person already uses
+   * the tab for such pages.
+   */
+  const mayLoadLocal = () =>
+    usesOutsideProxy(page) || isFromLocalPage || page.navigationHistory.getAllEntries().some(({ url }) => isOnThisComputer(url));
+
   function askAboutSite(url: string, { ask }: SiteLimit): Promise<boolean> {
     const asked = ask(url);
     group.questions.add(asked);
@@ -85,7 +95,7 @@ export function guardUnload(page: WebContents, askPerson: Ask, opener?: WebConte
   }
   /** Whether the page itself, not a frame, may load a URL. Without this, a redirect could send data that the agent has read to any site. */
   async function mayLoad(url: string, frameId: string): Promise<boolean> {
-    if (!siteLimit || siteLimit.isAllowed(url)) return true;
+    if (!siteLimit || (siteLimit.isAllowed(url) && (!isOnThisComputer(url) || mayLoadLocal()))) return true;
     const limit = siteLimit;
     // The page's own frame has the id of its target. A paused page doesn't answer `Page.getFrameTree`.
     const { targetInfo } = await attach(page).send("Target.getTargetInfo");

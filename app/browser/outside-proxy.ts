@@ -3,7 +3,7 @@
  * decides by host only: for HTTP, WebSockets, preconnects and WebRTC alike.
  */
 import { connect } from "node:net";
-import { type Session, session } from "electron";
+import { type Session, session, type WebContents } from "electron";
 import { servesThisComputer } from "../common/loopback.ts";
 import { openTunnel } from "../common/proxy-settings.ts";
 import { CONNECTED, REFUSED, startSocksServer } from "./socks-server.ts";
@@ -22,8 +22,13 @@ type Decisions = {
   onLate?: () => void;
 };
 
+const proxied = new WeakSet<Session>();
+/** Whether a page connects to other computers only through the proxy. */
+export const usesOutsideProxy = (page: WebContents) => proxied.has(page.session);
+
 /** Sends a partition's connections to other computers through a proxy. Call before the partition has a page. */
 export async function useOutsideProxy(browsing: Session, decisions: Decisions) {
+  proxied.add(browsing);
   const { port } = await startOutsideProxy(decisions);
   await browsing.setProxy({
     proxyRules: `socks5://127.0.0.1:${port}`,

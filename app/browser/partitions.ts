@@ -3,6 +3,8 @@ import { join } from "node:path";
 import { namesIn } from "../common/file-stats.ts";
 
 export const BROWSER_PARTITION = "persist:velmo-browser";
+/** Pages of this computer in tabs that the agent opened. Other partitions have no proxy for them. */
+export const LOCAL_PAGES_PARTITION = "persist:velmo-browser-local";
 const SERVER_SITES = "velmo-remote-preview";
 
 /**
@@ -13,5 +15,9 @@ export const serverSitePartition = (hostId: string) => `persist:${SERVER_SITES}-
 /** All browsing partitions on disk, including those of removed servers. */
 export function browsingPartitions(userData: string): string[] {
   const used = namesIn(join(userData, "Partitions"));
-  return [BROWSER_PARTITION, ...used.filter((name) => name.startsWith(SERVER_SITES)).map((name) => `persist:${name}`)];
+  const others = used.map((name) => `persist:${name}`);
+  return [
+    BROWSER_PARTITION,
+    ...others.filter((name) => name === LOCAL_PAGES_PARTITION || name.startsWith(`persist:${SERVER_SITES}`)),
+  ];
 }

@@ -19,8 +19,9 @@ import { contextMenu } from "./context-menu.ts";
 import { recordDownload } from "./downloads.ts";
 import { createFormRecovery, type FormRecovery, readKept } from "./form-recovery.ts";
 import { askToLeave, askToRepeat } from "./navigation-prompts.ts";
+import { useOutsideProxy } from "./outside-proxy.ts";
 import { createPageLogs } from "./page-logs.ts";
-import { BROWSER_PARTITION, browsingPartitions } from "./partitions.ts";
+import { BROWSER_PARTITION, browsingPartitions, LOCAL_PAGES_PARTITION } from "./partitions.ts";
 import { persistSessionCookies } from "./session-cookies.ts";
 import type { SideBrowser } from "./side-browser.ts";
 import { createBrowserTabs } from "./tabs.ts";
@@ -45,6 +46,8 @@ export function setUpBrowser(
   onCleared: () => void,
   /** Closes pages outside the side panel that store browsing data. Returns a function that loads them again. */
   unloadOthers: () => Promise<() => void>,
+  /** Asks the person about hosts to which pages of this computer connect, if the agent opened them. */
+  hosts: { mayReach: (host: string) => Promise<boolean>; forgetRefusals: () => void },
 ): SideBrowser {
   const browsers = new Map<BaseWindow, ReturnType<typeof createBrowserTabs>>();
   const logs = createPageLogs();
@@ -54,28 +57,33 @@ export function setUpBrowser(
   /** Created with the first page: decrypting the stored texts isn't needed before. */
   let words: FormRecovery | undefined;
   const keptWords = () => (words ??= createFormRecovery(sealedWords(folder)));
-  let prepared = false;
+  const prepared = new Set<string>();
 
-  function createView(opened?: WebContents) {
-    if (!prepared) {
-      prepared = true;
-      const own = session.fromPartition(BROWSER_PARTITION);
-      own.setUserAgent(browserUserAgent(own.getUserAgent(), app.getName()));
-      own.setPermissionRequestHandler((page, permission, answer) =>
-        answer(
-          ALLOWED_PERMISSIONS.includes(permission) && (!TAKES_SCREEN.includes(permission) || mayTakeScreen(page as WebContents)),
-        ),
-      );
-      own.setPermissionCheckHandler((_page: unknown, permission: string) => ALLOWED_PERMISSIONS.includes(permission));
-      own.on("will-download", (event: { preventDefault: () => void }, file: DownloadItem, page: WebContents | undefined) => {
-        if (page && !maySaveFile(page)) event.preventDefault();
-        else if (page) recordDownload(page, file);
-      });
-      logs.observe(own);
-    }
+  function prepare(partition: string) {
+    if (prepared.has(partition)) return;
+    prepared.add(partition);
+    const own = session.fromPartition(partition);
+    // The proxy starts before the first page can send a request.
+    if (partition === LOCAL_PAGES_PARTITION) void useOutsideProxy(own, { mayReach: hosts.mayReach });
+    own.setUserAgent(browserUserAgent(own.getUserAgent(), app.getName()));
+    own.setPermissionRequestHandler((page, permission, answer) =>
+      answer(
+        ALLOWED_PERMISSIONS.includes(permission) && (!TAKES_SCREEN.includes(permission) || mayTakeScreen(page as WebContents)),
+      ),
+    );
+    own.setPermissionCheckHandler((_page: unknown, permission: string) => ALLOWED_PERMISSIONS.includes(permission));
+    own.on("will-download", (event: { preventDefault: () => void }, file: DownloadItem, page: WebContents | undefined) => {
+      if (page && !maySaveFile(page)) event.preventDefault();
+      else if (page) recordDownload(page, file);
+    });
+    logs.observe(own);
+  }
+  function createView({ opened, isLocal }: { opened?: WebContents; isLocal?: boolean }) {
     if (opened) return new WebContentsView({ webContents: opened });
+    const partition = isLocal ? LOCAL_PAGES_PARTITION : BROWSER_PARTITION;
+    prepare(partition);
     const isolated = { sandbox: true, contextIsolation: true, nodeIntegration: false, safeDialogs: true };
-    return new WebContentsView({ webPreferences: { partition: BROWSER_PARTITION, ...isolated } });
+    return new WebContentsView({ webPreferences: { partition, ...isolated } });
   }
 
   return {
@@ -97,6 +105,7 @@ export function setUpBrowser(
         },
         mayRepeat: askToRepeat,
         mayLeave: askToLeave,
+        forgetRefusals: hosts.forgetRefusals,
         words: keptWords(),
         copy: (text) => clipboard.writeText(text),
         tellClosed: (id) => sendToStudio(window, "browser:closed", { id }),
@@ -109,7 +118,7 @@ export function setUpBrowser(
       return tabs;
     },
     async persistLogins() {
-      if (prepared) await persistSessionCookies(session.fromPartition(BROWSER_PARTITION));
+      for (const partition of prepared) await persistSessionCookies(session.fromPartition(partition));
     },
     async clearBrowsingData() {
       const cleared: string[] = [];
@@ -120,6 +129,8 @@ export function setUpBrowser(
       const comeBack = await Promise.all([unloadOthers(), ...[...browsers.values()].map((tabs) => tabs.unload())]);
       for (const partition of partitions) {
         try {
+          // Clearing may start the partition's browser, which must have the proxy.
+          if (partition === LOCAL_PAGES_PARTITION) prepare(partition);
           await session.fromPartition(partition).clearStorageData();
           await session.fromPartition(partition).clearCache();
           await session.fromPartition(partition).clearAuthCache();

@@ -6,7 +6,7 @@ import type { BaseWindow, ContextMenuParams, WebContents, WebContentsView } from
 import { isTabId } from "../bridge/page-input.ts";
 import type { Rectangle, TabState } from "../bridge/records.ts";
 import { attachOverlay, detachOverlay, inWindow, isOverlayAttached } from "../window/overlay-view.ts";
-import { isBrowsableUrl, withoutSignIn } from "./addresses.ts";
+import { isBrowsableUrl, isOnThisComputer, withoutSignIn } from "./addresses.ts";
 import { guardOf, guardUnload, type SiteLimit } from "./before-unload.ts";
 import { type FormInputReport, formInputScript } from "./form-input-script.ts";
 import type { FormRecovery } from "./form-recovery.ts";
@@ -37,11 +37,17 @@ type Tab = {
   /** Whether the view is attached below the studio page: rendered, but invisible. */
   beneath: boolean;
 };
+/**
+ * Whether the tab was opened for a page of this computer by the agent, a previewed page or another such tab. The agent may have written the
+ * page, so its connections to other computers use a proxy. The studio stores the ids, so the proxy is also used after a restart.
+ */
+const isLocalTab = (id: string) => /^(?:agent|pop)-local-/.test(id);
+
 type Opened = { id: string; url: string; background?: boolean; person?: boolean };
 
 type Collaborators = {
-  /** Creates a web page view in the browser's own session partition. */
-  createView: (opened?: WebContents) => WebContentsView;
+  /** Creates a web page view in the browser's own session partition, or in the one with the proxy if `isLocal` is true. */
+  createView: (options: { opened?: WebContents; isLocal?: boolean }) => WebContentsView;
   logs: Pick<PageLogs, "follow">;
   zoom: () => number;
   tellState: (state: TabState) => void;
@@ -56,6 +62,8 @@ type Collaborators = {
   ) => void;
   /** Asks the person whether a reload may submit the form again. */
   mayRepeat: (over: BaseWindow) => Promise<boolean>;
+  /** Called when the person reloads a page, which may then ask again for hosts that they refused. */
+  forgetRefusals: () => void;
   /** Asks the person to confirm leaving a page that has a `beforeunload` handler. */
   mayLeave: (over: BaseWindow, silent?: AbortSignal) => Promise<boolean>;
   /** Stores and restores text that the person typed on web pages. */
@@ -65,7 +73,7 @@ type Collaborators = {
 
 export function createBrowserTabs(
   window: BaseWindow,
-  { createView, logs, zoom, tellState, mayRepeat, mayLeave, words, copy, ...tell }: Collaborators,
+  { createView, logs, zoom, tellState, mayRepeat, mayLeave, forgetRefusals, words, copy, ...tell }: Collaborators,
 ) {
   const tabs = new Map<string, Tab>();
   /** Popup windows opened by pages. */
@@ -106,7 +114,7 @@ export function createBrowserTabs(
   }
 
   function ensure(id: string): Tab {
-    return alive(id) ?? make(id, createView());
+    return alive(id) ?? make(id, createView({ isLocal: isLocalTab(id) }));
   }
   /** `opener`: the page that opens this one, with `first`, the URL that it is already loading. */
   function make(id: string, view: WebContentsView, opener?: WebContents, first = ""): Tab {
@@ -137,8 +145,8 @@ export function createBrowserTabs(
       if (disposition === "new-window") return { action: "allow", overrideBrowserWindowOptions: POPUP };
       // Reuse the web contents that Chromium created: the opener may still write into the page or submit a form to it.
       const createWindow = (options: object) => {
-        const view = createView((options as { webContents?: WebContents }).webContents);
-        const opened = newId("pop");
+        const view = createView({ opened: (options as { webContents?: WebContents }).webContents });
+        const opened = newId(isLocalTab(id) ? "pop-local" : "pop");
         const child = make(opened, view, page, url);
         // Pages may close themselves, as login pages do after the login.
         view.webContents.once("destroyed", () => {
@@ -209,11 +217,14 @@ export function createBrowserTabs(
     page.on("render-process-gone", () => arrive({ url: page.getURL(), description: "ERR_PAGE_CRASHED" }));
   }
 
-  const reload = (page: WebContents) => void reloadForPerson(page, () => mayRepeat(window));
+  function reload(page: WebContents) {
+    forgetRefusals();
+    void reloadForPerson(page, () => mayRepeat(window));
+  }
   /** `opener`: the page that opens the tab, if it isn't the person. */
   function openInNewTab(url: string, opener?: WebContents) {
     const id = newId("pop");
-    if (opener) make(id, createView(), opener);
+    if (opener) make(id, createView({}), opener);
     if (navigate(id, url, opener && guardOf(opener)?.siteLimit())) tell.tellOpened({ id, url });
   }
   /** Limits the sites that a page may load. Without a limit, the person navigates it. */
@@ -224,6 +235,11 @@ export function createBrowserTabs(
   function navigate(id: string, url: string, siteLimit: SiteLimit | null = null): boolean {
     if (!isTabId(id) || !isBrowsableUrl(url)) return false;
     const page = ensure(id).view.webContents;
+    if (isLocalTab(id) && page.getURL() && !isOnThisComputer(url)) {
+      // The person is signed in to other sites only in other tabs.
+      openInNewTab(url);
+      return true;
+    }
     limitSites(page, siteLimit);
     allowOneDownload(page);
     // Load errors are shown in the tab.
@@ -285,7 +301,7 @@ export function createBrowserTabs(
       attachOverlay(window, shown.view, rect, { zoom: zoom() });
     },
     create(url, { background, person, siteLimit }) {
-      const id = newId("agent");
+      const id = newId(isOnThisComputer(url) ? "agent-local" : "agent");
       if (url) navigate(id, url, siteLimit);
       else ensure(id);
       tell.tellOpened({ id, url, background: background || (!person && isWritten()), ...(person && { person }) });

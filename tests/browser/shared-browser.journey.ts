@@ -1,5 +1,8 @@
 /** The person and the agent share a browser: the real engine, its tools, and the questions to the person. */
 import { readFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { hostname } from "node:os";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
@@ -71,6 +74,66 @@ test("a new site needs permission once, and 'always' is remembered", async () =>
   expect(await use(tool("tabs_create", { url: "https://app.velmo.example/x" }))).toEqual([
     expect.stringContaining("velmo_remote_preview"),
   ]);
+});
+
+test("a page of this computer that the agent opens reaches other hosts only with the person's permission", async () => {
+  const received: string[] = [];
+  const outside = createServer(({ url }, response) => response.end(String(received.push(url!))));
+  outside.on("connection", () => received.push("connection"));
+  outside.on("upgrade", ({ url }, socket) => socket.end(String(received.push(url!))));
+  await new Promise<void>((resolve) => outside.listen(0, resolve));
+  // The name of this computer isn't a loopback name, but leads to this server.
+  const there = `//${hostname()}:${(outside.address() as AddressInfo).port}`;
+  let leave = () => {};
+  const project = createServer(({ url }, response) => {
+    if (url === "/wait") {
+      leave = () => response.end();
+      return;
+    }
+    const isWorker = url === "/worker.js";
+    response.setHeader("content-type", isWorker ? "text/javascript" : "text/html");
+    response.end(
+      isWorker
+        ? `onmessage = () => fetch("http:${there}/worker", { mode: "no-cors" })`
+        : `<title>Notes</title><link rel="preconnect" href="http:${there}"><img src="http:${there}/image">
+          <script>new WebSocket("ws:${there}/socket"); navigator.serviceWorker.register("worker.js");
+          navigator.serviceWorker.ready.then(({ active }) => active.postMessage(""));
+          fetch("wait").then(() => { location = "http:${there}/later" })</script>`,
+    );
+  });
+  await new Promise<void>((resolve) => project.listen(0, "127.0.0.1", resolve));
+  const url = `http://127.0.0.1:${(project.address() as AddressInfo).port}/`;
+  const open = async (address: string) => (await use(tool("tabs_create", { url: address })))[0]!.match(/agent-[\w-]+/)![0];
+  const question = () => until(() => app.dialog(/connect to/), 60_000);
+  try {
+    const opened = open(url);
+    await (await question()).getByRole("button", { name: "Don’t allow" }).click();
+    const notes = await opened;
+    const blocked = /failed \(the user has not allowed this host\) image/;
+    await until(async () =>
+      expect(await use(tool("network_requests", { tab_id: notes }))).toEqual([expect.stringMatching(blocked)]),
+    );
+    // A website must not lead the agent to the page in a tab without these limits.
+    const tea = await open(server.page(`<title>Tea</title><a href="${url}">Open notes</a>`, "tea.example"));
+    const ref = (await use(tool("find", { tab_id: tea, query: "notes" })))[0]!.match(/ref_\d+/)![0];
+    expect(await use(tool("click", { tab_id: tea, ref }))).toEqual([expect.stringContaining(`Open it with tabs_create: ${url}`)]);
+    expect(await use(tool("navigate", { tab_id: tea, url }))).toEqual([expect.stringMatching(/^Opened tab agent-local-/)]);
+    // The agent's turn has ended.
+    leave();
+    await until(async () => expect((await use(tool("tabs_list", {})))[0]).toContain(`${there}/later`));
+    expect(received).toEqual([]);
+
+    const panel = app.page.getByRole("region", { name: "Side panel" });
+    await panel.getByRole("tab", { name: "Notes" }).first().click();
+    await panel.getByRole("button", { name: "Reload" }).click();
+    await (await question()).getByRole("button", { name: "Allow", exact: true }).click();
+    await until(() => expect(received).toEqual(expect.arrayContaining(["/image", "/socket", "/worker"])));
+  } finally {
+    for (const each of [outside, project]) {
+      each.close();
+      each.closeAllConnections();
+    }
+  }
 });
 
 test("the person takes over a tab while the agent works, and returns it", async () => {

@@ -7,8 +7,9 @@ import { redact } from "../../common/redact.ts";
 import { GITHUB_PAGE_NAMES } from "../../github/links.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
-import { isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
+import { isOnThisComputer, isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
 import type { SiteLimit } from "../before-unload.ts";
+import { usesOutsideProxy } from "../outside-proxy.ts";
 import { connectTo, dialogOf, TAKEN_OVER } from "../page-connection.ts";
 import { MESSAGE_LIMIT } from "../page-logs.ts";
 import type { AgentTabs } from "../side-browser.ts";
@@ -92,9 +93,11 @@ export function createBrowserAgent({
     isAllowed: (url) => !/^https?:/.test(url) || access(url) === "allowed",
     ask: AsyncResource.bind(async (url: string) => {
       const answer = await permit(url);
+      // Pages of this computer are allowed, but not in tabs without the proxy.
+      const reason = !answer.ok ? answer.reason : isOnThisComputer(url) ? `Open it with tabs_create: ${redactUrl(url)}` : null;
       const call = refusals.getStore();
-      if (!answer.ok && call) call.reason = answer.reason;
-      return answer.ok;
+      if (reason && call) call.reason = reason;
+      return !reason;
     }),
   });
 
@@ -247,6 +250,10 @@ export function createBrowserAgent({
       const beside = await createTab(tabs, { url }, task);
       return beside.isError ? beside : { ...beside, text: `${beside.text} The user's own tab ${id} stays as it was.` };
     }
+    if (isOnThisComputer(url) !== usesOutsideProxy(page)) {
+      const beside = await createTab(tabs, { url }, task);
+      return { ...beside, text: `${beside.text} That tab has its own sign-ins. Tab ${id} stays as it was.` };
+    }
     const went = await trackLostText(tab);
     drive(tabs, id, task);
     filled.set(id, task);
@@ -315,7 +322,9 @@ export function createBrowserAgent({
             .map((entry) => ({ ...entry, url: redactUrl(entry.url) }))
             .filter(({ url }) => url.includes(part))
             .map(({ method, status, error, fromCache, type, url }) => {
-              const outcome = error === undefined ? `${status}` : `failed (${error})`;
+              const isNotAllowed = error?.includes("ERR_SOCKS_CONNECTION");
+              const reason = isNotAllowed ? "the user has not allowed this host" : error;
+              const outcome = error === undefined ? `${status}` : `failed (${reason})`;
               return `${method} ${outcome}${fromCache ? " (cache)" : ""} ${type} ${url}`;
             });
     const none = tool === "console_messages" ? "(no console messages)" : "(no requests seen since the tab opened)";

@@ -2,9 +2,9 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { QuestionView } from "../../bridge/records.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
-import { servesThisComputer } from "../../common/loopback.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolResult } from "../../tools/tool-server.ts";
+import { isOnThisComputer } from "../addresses.ts";
 import { describeSaved, downloadsOf } from "../downloads.ts";
 import { announceAgent } from "../form-input-script.ts";
 import { type PageConnection, TAKEN_OVER, TabTakenOver } from "../page-connection.ts";
@@ -58,7 +58,7 @@ export const elementOf = (tab: ActionContext, ref: unknown): Promise<PageElement
 /** Whether an element is in a tool on this computer that isn't a task's own project, such as a notebook. It may run any program. */
 export function isInLocalTool({ isOwnProject }: ActionContext, { frame }: PageElement): boolean {
   const url = frameSiteUrl(frame);
-  return URL.canParse(url) && servesThisComputer(new URL(url).hostname) && !isOwnProject(url);
+  return isOnThisComputer(url) && !isOwnProject(url);
 }
 
 /** Throws if the person has taken over the tab or the page has changed. Call again after each wait. */

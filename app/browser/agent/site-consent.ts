@@ -125,8 +125,8 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
     },
     /** Whether previewed pages may connect to a host, without asking. */
     mayPreviewReach: (host: string) => isPreviewHostAllowed(host, allowed()),
-    /** Asks whether previewed pages may connect to all these hosts. */
-    async permitPreviewHosts(hosts: readonly string[]): Promise<boolean> {
+    /** Asks whether pages of this computer may connect to all these hosts. `place`: where the person sees the page. */
+    async permitPreviewHosts(hosts: readonly string[], place = "the Preview"): Promise<boolean> {
       const isOne = hosts.length === 1;
       const { response, checkboxChecked } = await ask(
         {
@@ -136,7 +136,7 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
           cancelId: 1,
           noLink: true,
           checkboxLabel: `Always allow ${isOne ? hosts[0] : "these sites"}`,
-          message: `Let the page in the Preview connect to ${isOne ? hosts[0] : `${hosts.length} sites`}?`,
+          message: `Let the page in ${place} connect to ${isOne ? hosts[0] : `${hosts.length} sites`}?`,
           detail: `${hosts.join("\n")}\n\nThe page can load data from there, and send its content and what you enter.`,
           view: {
             about: "site",

@@ -124,6 +124,53 @@ test("the agent grants no access and runs no code in local tools without the per
   tabs.closeTab(id);
 });
 
+const OAUTH = `<script>history.replaceState(0, "", "?client_id=1&redirect_uri=https%3A%2F%2Fmailbot.example&scope=mail")</script>`;
+test.each([
+  {
+    page: "an app's request, known by the parameters of OAuth",
+    html: `${OAUTH}<h1>Cookie Jar</h1><p>It gets the lot.</p><div><a href="#">Not now</a> <button>Go ahead</button></div>`,
+    asked: ["Go ahead"],
+    free: [],
+  },
+  {
+    page: "a page where the person signs in to an app",
+    html: `${OAUTH}<h1>Sign in to access your account</h1><input type="email" aria-label="E-mail"><button>Cancel</button><button>Continue</button>`,
+    asked: [],
+    free: ["Continue"],
+  },
+  {
+    page: "an app's request, known by its text",
+    html: `<h1>Permissions</h1><p>This app would like to:</p><ul><li>Read and send your mail</ul><p>Its terms of service apply.</p>
+      <div><button>Cancel</button></div><div><button>Fine</button></div><footer>We use cookies</footer>`,
+    asked: ["Fine"],
+    free: ["Cancel"],
+  },
+  {
+    page: "an article about access, with a privacy notice",
+    html: `<title>How apps get permission to access your photos</title><h1>An app wants to access your photos?</h1><button>Menu</button>
+      <div style="position: fixed; bottom: 0"><p>We and our partners would like to use your data for personalised ads.</p>
+      <button>Reject</button><button>Accept</button></div>`,
+    asked: [],
+    free: ["Menu", "Accept"],
+  },
+  {
+    page: "a mail program that shows such a request",
+    html: `<title>Mailbot wants access to your account</title><div><button>Dismiss</button><button>Snooze</button></div>
+      <h2>Mailbot wants access to your account</h2><p>Hello Ada</p>`,
+    asked: [],
+    free: ["Snooze"],
+  },
+])("on $page, only buttons that give access need the person's approval", async ({ html, asked: risky, free }) => {
+  const { id, click } = await open(`<html lang="en"><body>${html}`);
+  for (const label of free) expect(await click(label)).toMatch(/^Clicked/);
+  expect(asked()).toEqual([]);
+  for (const label of risky) {
+    expect(await click(label)).toMatch(/^FAILED The user did not allow clicking/);
+    expect(asked()).toEqual([expect.stringContaining(`“${label}”`)]);
+  }
+  tabs.closeTab(id);
+});
+
 test("no page leads the agent to a site that the person hasn't allowed, with what the agent has read", async () => {
   const reached: string[] = [];
   const other = createServer((request, response) => {

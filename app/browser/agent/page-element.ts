@@ -7,6 +7,7 @@ import { framesOf, type PageFrame, readIn, worldIn } from "./page-frames.ts";
 import { lastingType, secretsOf } from "./page-secrets.ts";
 import { type FieldInfo, protectedFieldReason } from "./protected-fields.ts";
 import { readableFrames } from "./read-page.ts";
+import type { Surroundings } from "./risk.ts";
 import type { Access } from "./site-policy.ts";
 
 export const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";
@@ -16,23 +17,20 @@ const COVERED = "Something else covers that element (a dialog, banner or menu). 
 
 export type Point = { x: number; y: number };
 type Place = Point | { error: "hidden" | "covered" };
-export type ElementInfo = FieldInfo & {
-  tag: string;
-  editable: boolean;
-  /** Whether Enter may insert a new line. */
-  manyLines: boolean;
-  /** Label of the submit button that Enter activates; null without one. */
-  submit: string | null;
-  /** Whether a filled message field is in the same form or nearby, which a click may send. */
-  isByLetter: boolean;
-  /** Headings of the element's dialog or page. */
-  heading: string;
-  /** These headings, and the text next to the element. */
-  above: string;
-  connected: boolean;
-  isFrame: boolean;
-  language: string;
-};
+export type ElementInfo = FieldInfo &
+  Surroundings & {
+    tag: string;
+    editable: boolean;
+    /** Whether Enter may insert a new line. */
+    manyLines: boolean;
+    /** Label of the submit button that Enter activates; null without one. */
+    submit: string | null;
+    /** Whether a filled message field is in the same form or nearby, which a click may send. */
+    isByLetter: boolean;
+    connected: boolean;
+    isFrame: boolean;
+    language: string;
+  };
 /** The element's role and name in the browser's accessibility tree. */
 async function describe(page: PageConnection, { frame, objectId }: PageElement): Promise<SeenElement | null> {
   const asked = page.send("Accessibility.getPartialAXTree", { objectId, fetchRelatives: false }, frame.session);
@@ -123,17 +121,13 @@ export async function pointOf(page: PageConnection, element: PageElement): Promi
   return { inside, at: (await placeAround(page, element.frame, inside)).at };
 }
 
-export type ElementText = {
+export type ElementText = Surroundings & {
   words: string;
   isButton: boolean;
   isIcon: boolean;
   isLink: boolean;
   isRow: boolean;
   isByLetter: boolean;
-  /** Headings of the element's dialog or page. */
-  heading: string;
-  /** These headings, and the text next to the element. */
-  above: string;
   isDisabled: boolean;
   isEditable: boolean;
   /** Whether a click opens a file chooser. */
@@ -149,6 +143,9 @@ export const EMPTY_ELEMENT_TEXT: ElementText = {
   isByLetter: false,
   heading: "",
   above: "",
+  beside: "",
+  isInDialog: false,
+  isAppConsent: false,
   isDisabled: false,
   isEditable: false,
   isForFile: false,

@@ -74,16 +74,20 @@ const LEADS_ON = onlySaying("leadsOn");
 const BEGINS = onlySaying("begins");
 const AGREES = onlySaying("agrees");
 const ALLOWS = onlySaying("allows");
-const WANTS_ACCESS = wholeWords([anyOf("wantsAccess")]);
 const ASKS_ACCESS = wholeWords([anyOf("asksAccess")]);
 /** Only the beginning counts, since "Allow and don't ask again" agrees. */
-const DECLINES = new RegExp(`^\\P{L}*(?:${anyOf("declines")}(?!\\p{L})|\\p{L}+ ${anyOf("declines", VERB_LAST)}\\P{L}*$)`, "iu");
-const GRANTS = wholeWords([anyOf("grants")]);
+const startsWith = (field: Field) =>
+  new RegExp(`^\\P{L}*(?:${anyOf(field)}(?!\\p{L})|\\p{L}+ ${anyOf(field, VERB_LAST)}\\P{L}*$)`, "iu");
+const DECLINES = startsWith("declines");
+const LEAVES = startsWith("leaves");
+/** "Changes" is included because "Save changes" means the same as "Save". */
+const GRANTS = wholeWords([anyOf("grants"), "changes|änderungen|les modifications|cambios|modifiche|alterações|wijzigingen"]);
 const GIVES_ACCESS = ALL_PATTERNS.find(([category]) => category === "give access")![1];
 /** Matches headings such as "SSH keys", for buttons such as "Add". */
 const ENDS_WITH_ACCESS = new RegExp(`(?<!\\p{L})${anyOf("access")}(?:e?[ns])?\\P{L}*$`, "iu");
-/** Notices about cookies, which need no confirmation. */
-const COOKIES = /cookie|tracking|privacy|datenschutz|confidentialité|privacidad|privacidade/i;
+/** Matches the statement of a cookie notice. The word "cookie" alone may be part of an app's name. */
+const USES_COOKIES =
+  /(?<!\p{L})(?:uses?|using|stores?|verwende[nt]|nutz(?:en|t)|utilis(?:e|ons)|utiliza(?:mos)?|usa(?:mos)?|utilizz(?:a|iamo)|usiamo|gebruik(?:t|en)) [^.?!·]{0,60}(?<!\p{L})cookies?(?!\p{L})/iu;
 /** Joins the clauses of labels such as "Yes, allow" and "Accept and continue". */
 const AND = / *[,&+] *| (?:and|und|et|y|e|en) /i;
 const RUNS = new RegExp(`^\\P{L}*${anyOf("runs")}(?!\\p{L})`, "iu");
@@ -95,7 +99,20 @@ const A_FORM = wholeWords([
 /** Matches letters that none of the supported languages uses. */
 const OTHER_WRITING = /(?![a-zàâäáãæçéèêëíìîïñóòôöõœúùûüÿß])\p{L}/iu;
 
-type About = {
+/** What surrounds an element and says what a click on it agrees to. */
+export type Surroundings = {
+  /** Headings of the element's dialog or page. */
+  heading: string;
+  /** These headings, and the text before the element. */
+  above: string;
+  /** Labels of the buttons and links next to the element. */
+  beside: string;
+  /** Whether the element is in a dialog or banner, above the page itself. */
+  isInDialog: boolean;
+  /** Whether the page's parameters say that an app asks for access to an account (OAuth). */
+  isAppConsent: boolean;
+};
+type About = Partial<Surroundings> & {
   /** The page's `lang` attribute. */
   language?: string;
   isButton?: boolean;
@@ -109,29 +126,38 @@ type About = {
   isByLetter?: boolean;
   /** Whether it is an option of a drop-down list. */
   isOption?: boolean;
-  /** Headings of the element's dialog or page. */
-  heading?: string;
-  /** These headings, and the text next to the element. */
-  above?: string;
   /** Whether the page is a tool that runs on this computer, such as a notebook. */
   isLocalTool?: boolean;
 };
 
-/** Whether a text above a button asks for access to an account. Notices about cookies ask for permission, too. */
-const asksForAccess = (text: string) =>
-  [...text.matchAll(ASKS_ACCESS)].some(({ 0: { length }, index }) => !/^.{0,30}cookie/i.test(text.slice(index + length)));
+const labelsIn = (line: string) => line.split(" · ").filter((label) => /\p{L}/u.test(label));
 
-/** Whether a label such as "Allow" or "Add" gives access to an account. `heading` and `above` say what a click on the label does. */
-function agreesToAccess(line: string, { heading = "", above = heading, isButton }: About): boolean {
-  const labels = line.split(" · ").filter((label) => /\p{L}/u.test(label));
-  if (isButton && asksForAccess(heading)) return labels.some((label) => !DECLINES.test(label));
-  const isGranted = heading.split(" · ").some((title) => title.search(GIVES_ACCESS) >= 0 || ENDS_WITH_ACCESS.test(title));
-  const mayAsk = asksForAccess(above) || (above.search(WANTS_ACCESS) >= 0 && !/cookie/i.test(above));
+/** Whether the label completes a heading that names a key, a member or the like: "Add" or "Add key" below "SSH keys". */
+function addsAccess(label: string, heading: string): boolean {
+  if (label.search(GRANTS) < 0) return false;
+  const object = label
+    .replace(GRANTS, "")
+    .toLowerCase()
+    .split(/\P{L}+/u);
+  return heading.split(" · ").some((title) => {
+    const named = (title.match(GIVES_ACCESS) ?? title.match(ENDS_WITH_ACCESS))?.[0].toLowerCase();
+    return named !== undefined && object.every((word) => named.includes(word));
+  });
+}
+
+/** Whether a click gives access to an account. The texts around a label such as "Allow" or "Add" say what it agrees to. */
+function givesAccess(line: string, about: About): boolean {
+  const { heading = "", above = heading, beside = "", isButton, isInDialog, isAppConsent } = about;
+  const labels = labelsIn(line);
+  const isRequest = isAppConsent || above.search(ASKS_ACCESS) >= 0;
+  // Next to a button that refuses the request, any other button agrees to it.
+  if (isRequest && isButton && labelsIn(beside).some((label) => DECLINES.test(label)))
+    return labels.some((label) => !DECLINES.test(label) && !LEAVES.test(label));
+  const isCookieNotice = isInDialog && USES_COOKIES.test(above);
   return labels.some((label) => {
-    if (isGranted && isButton && label.search(GRANTS) >= 0 && label.trim().split(/\s+/).length <= 2) return true;
     const clauses = label.split(AND);
-    if (!clauses.every((clause) => AGREES.test(clause))) return false;
-    return mayAsk || (clauses.some((clause) => ALLOWS.test(clause)) && !COOKIES.test(above));
+    if (!clauses.every((clause) => AGREES.test(clause))) return isButton && addsAccess(label, heading);
+    return isRequest || (!isCookieNotice && clauses.some((clause) => ALLOWS.test(clause)));
   });
 }
 
@@ -172,7 +198,7 @@ export function riskOf(words: string, about: About = {}): Risk | null {
     return { category, name: line.slice(from, from + SHOWN) };
   }
   const name = line.slice(0, SHOWN);
-  if (!isOption && !isRow && agreesToAccess(line, about)) return { category: "give access", name };
+  if (!isOption && !isRow && givesAccess(line, about)) return { category: "give access", name };
   if (isLocalTool && isButton && line.split(" · ").some((part) => RUNS.test(part))) return { category: "run code", name };
   if (isButton && isByLetter && judged.search(A_REMARK) >= 0) return { category: "publish or send", name };
   const known = !language || LANGUAGES.has(own);

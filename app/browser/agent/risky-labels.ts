@@ -15,11 +15,11 @@ type Words = {
   /** Labels that agree to what is written above them. `allows`: those that need confirmation unless that is known to be harmless. */
   agrees: string;
   allows: string;
-  /** Texts above such a label that may ask for access to the person's account. */
-  wantsAccess: string;
-  /** Headings that certainly ask for it: all buttons below them agree, except those that begin with `declines`. */
+  /** Texts that ask for access to the person's account, for an app, a device or another person. */
   asksAccess: string;
+  /** How labels begin that refuse such a request. `leaves`: those that only lead away from it, as on any page. */
   declines: string;
+  leaves: string;
   /** Verbs that run code in notebooks and database tools. */
   runs: string;
   /** Registration. As a link, the label only leads to the form. */
@@ -54,15 +54,13 @@ export const WORDS: Record<string, Words> = {
       "(?:(?:ssh|gpg|pgp|api|deploy|access|signing|security|public|secret|app|account)[ -])+(?:keys?|passwords?)|pass-?keys?|tokens?|secrets?|credentials?|members?|collaborators?|people|users?(?! stor)|webhooks?|(?:public|shar(?:e|ed|ing|eable)|invit(?:e|ation)|guest) links?|link sharing|payees?|beneficiar(?:y|ies)|recipients?(?! name)|bank accounts?|(?:mail )?forwarding|(?:forwarding|recovery|backup|login|sign-in|secondary|alternate|primary) (?:e-?mail|address|phone|number)(?: address| number)?",
     grants: "add|create|generate|register|upload|import|save|set up|enable|turn on|activate|change|update|replace|new",
     "give access":
-      "(?:yes,? )?(?:it['’]?s|it is|it was|that['’]?s|that was|this was|this is) me|trust (?:this )?(?:device|browser|computer)|(?:change|update|replace) (?:the |my |your )?e-?mail(?: address)?|continue as \\p{L}+|connect (?:the |this )?(?:app|wallet)|get (?:a |the )?(?:public|shar(?:ing|eable)|invite) link",
-    agrees: "allow(?: all| once)?|always allow|accept(?: all)?|(?:i )?agree|continue|yes|ok(?:ay)?|grant",
+      "(?:yes,? )?(?:it['’]?s|it is|it was|that['’]?s|that was|this was|this is) me|trust (?:this )?(?:device|browser|computer)|(?:change|update|replace) (?:the |my |your )?e-?mail(?: address)?|continue as (?!(?:a )?(?:guest|visitor)(?!\\p{L}))\\p{L}+|connect (?:the |this )?(?:app|wallet)|get (?:a |the )?(?:public|shar(?:ing|eable)|invite) link",
+    agrees: "allow(?: all| once)?|always allow|accept(?: all)?|(?:i )?agree|continue|yes|ok(?:ay)?|grant|connect|install",
     allows: "allow(?: once)?|always allow",
-    wantsAccess:
-      "(?:wants?|would like|is asking|asks?|is requesting|requests?) (?:(?:for|to|additional|permission|your|view|read|see|have|get) )*(?:access|manage|send|read|view|permissions?)|access (?:to )?your|(?:grant|authori[sz]e|third-party) \\p{L}+|sign(?:ing)?[ -]in (?:attempt|request)|trying to (?:sign|log) ?in|new (?:sign-?in|login|device)|(?:is|was) (?:this|that|it) you|invited you|join (?:the |this )?(?:team|organi[sz]ation|workspace|project)|choose an account|sign in to .{1,60} with",
     asksAccess:
-      "(?:wants?|would like|asks?|asking|requests?|requesting) .{0,40}(?:access|permissions?)|(?:wants?|would like|asking|requesting) to (?:access|manage|send|read|view|see|use|edit) .{0,40}your|(?:allow|give|grant|let) .{0,60}access|authori[sz]e \\p{L}+|(?:sign|log)(?:ing)?[ -]?in (?:attempt|request)|trying to (?:sign|log) ?in|(?:is|was) (?:this|that|it) you|invited you",
-    declines:
-      "cancel|deny|decline|reject|refuse|block|back|go back|close|dismiss|skip|no|not|do not|don['’]t|never|later|learn more|help",
+      "(?:wants|would like|asks|is asking|requests|is requesting) [^.?!·]{0,60}(?:access(?: to)?|manage|read|view|see|edit|send|post|delete)(?: (?!on )\\p{L}+){0,2} your|is requesting (?:access|permission)|permissions? requested|requested permissions|(?:these|the following) permissions|will be able to:|(?:allow|give|grant|let) [^.?!·]{0,60}access(?: to)? your[^.?!·]{0,60}\\?|(?<=^|· )authori[sz]e \\p{L}+|(?:sign|log)(?:ing)?[ -]?in (?:attempt|request)|(?:are you|is|someone) trying to (?:sign|log) ?in|(?:is|was) (?:this|that|it) you|invited you|choose an account to continue to",
+    declines: "cancel|deny|decline|reject|refuse|block|dismiss|skip|no|not|do not|don['’]t|never|later",
+    leaves: "back|go back|close|learn more|help",
     runs: "run|execute",
     joins: "(?<!\\p{L} )register|enroll|sign up|sign me up|join now|apply now|create (?:an |my |your )?account",
     deals:
@@ -91,14 +89,12 @@ export const WORDS: Record<string, Words> = {
     "give access":
       "(?:ja,? )?(?:das (?:war|bin) ich|ich (?:war|bin) es)|(?:diesem )?(?:gerät|browser) vertrauen|e-?mail(?:-adresse)? ändern",
     agrees:
-      "zulassen|erlauben|akzeptieren|annehmen|(?:ich )?stimme zu|zustimmen|einverstanden|gewähren|fortfahren|weiter|ja|ok(?:ay)?",
+      "zulassen|erlauben|akzeptieren|annehmen|(?:ich )?stimme zu|zustimmen|einverstanden|gewähren|fortfahren|weiter|ja|ok(?:ay)?|verbinden|installieren",
     allows: "zulassen|erlauben",
-    wantsAccess:
-      "möchte .{0,60}(?:zugreifen|zugriff)|zugriff auf (?:ihr|dein|mein)\\p{L}*|anmeldeversuch|neue anmeldung|(?:waren|sind) sie das|(?:warst|bist) du das|versucht,? sich anzumelden|konto auswählen",
     asksAccess:
-      "(?:möchte|will|bittet|fordert) .{0,60}(?:zugreifen|zugriff|zugang|berechtigung(?:en)?)|(?:zugriff|zugang) .{0,60}(?:erlauben|gewähren|zulassen)|\\p{L}+ autorisieren|anmeldeversuch|(?:waren|sind) sie das|(?:warst|bist) du das|versucht,? sich anzumelden|hat (?:sie|dich) .{0,40}eingeladen",
-    declines:
-      "abbrechen|ablehnen|verweigern|blockieren|zurück|schlie(?:ß|ss)en|überspringen|nein|nicht|nie|später|mehr erfahren|hilfe",
+      "(?:möchte|will|bittet|verlangt)[: ][^.?!·]{0,80}(?:zugreifen|zugriff auf (?:ihr|dein)\\p{L}*|(?:ihr|dein)\\p{L}* [^.?!·]{0,40}(?:lesen|senden|verwalten))|angeforderte berechtigungen|folgenden? berechtigungen|(?:kann|darf)(?: dann)?:|zugriff auf (?:ihr|dein)\\p{L}* [^.?!·]{0,60}(?:erlauben|gewähren|zulassen)\\?|anmeldeversuch|(?:waren|sind) sie das|(?:warst|bist) du das|versucht,? sich anzumelden|hat (?:sie|dich) [^.?!·]{0,40}eingeladen",
+    declines: "abbrechen|ablehnen|verweigern|blockieren|überspringen|nein|nicht|nie|später",
+    leaves: "zurück|schlie(?:ß|ss)en|mehr erfahren|hilfe",
     runs: "ausführen|(?:zelle|abfrage|alle|alles) ausführen",
     joins: "registrieren|(?:konto|account) (?:erstellen|anlegen|eröffnen)|jetzt bewerben",
     deals:
@@ -126,14 +122,12 @@ export const WORDS: Record<string, Words> = {
     grants: "ajoute[rz]|crée[rz]|génére[rz]|générer|importe[rz]|enregistre[rz]|modifie[rz]|change[rz]|active[rz]|nouve(?:au|lle)",
     "give access":
       "(?:oui,? )?c['’](?:est|était) (?:bien )?moi|faire confiance à (?:cet appareil|ce navigateur)|(?:modifier|changer) (?:l['’]|mon |votre )?(?:adresse )?e-?mail",
-    agrees: "autorise[rz]|accepte[rz]|j['’]accepte|d['’]accord|accorde[rz]|continue[rz]|oui|ok",
+    agrees: "autorise[rz]|accepte[rz]|j['’]accepte|d['’]accord|accorde[rz]|continue[rz]|oui|ok|connecte[rz]|installe[rz]",
     allows: "autorise[rz]",
-    wantsAccess:
-      "(?:souhaite|veut|demande à|demande) (?:accéder|l['’]accès|un accès)|accès à (?:votre|vos)|accéder à (?:votre|vos)|tentative de connexion|nouvelle connexion|(?:est|était)-ce (?:bien )?vous|choisi(?:r|ssez) un compte",
     asksAccess:
-      "(?:souhaite|veut|demande) .{0,40}(?:accéder|accès|autorisations?)|(?:autorise[rz]|donne[rz]|accorde[rz]) .{0,60}(?:accéder|accès)|autoriser \\p{L}+|tentative de connexion|(?:est|était)-ce (?:bien )?vous|vous (?:a )?invite[rz]?|vous a invité",
-    declines:
-      "annule[rz]|refuse[rz]|rejete[rz]|bloque[rz]|retour|ferme[rz]|ignore[rz]|non|ne pas|jamais|plus tard|en savoir plus|aide",
+      "(?:souhaite|veut|demande(?= à | l['’]))[: ][^.?!·]{0,60}(?:(?:accéder|accès) à|lire|envoyer|gérer)(?: \\p{L}+){0,2} (?:votre|vos|ton|ta|tes)|autorisations demandées|pourra ?:|(?:autoriser|donner|accorder) [^.?!·]{0,60}(?:accéder|accès) à (?:votre|vos|ton|ta|tes)[^.?!·]{0,60}\\?|tentative de connexion|(?:est|était)-ce (?:bien )?vous|vous a invitée?",
+    declines: "annule[rz]|refuse[rz]|rejete[rz]|bloque[rz]|ignore[rz]|non|ne pas|jamais|plus tard",
+    leaves: "retour|ferme[rz]|en savoir plus|aide",
     runs: "exécute[rz]",
     joins: "s['’]inscrire|inscrivez-vous|(?:créer|ouvrir) (?:un |mon |votre )?compte",
     deals:
@@ -160,13 +154,12 @@ export const WORDS: Record<string, Words> = {
     grants: "añad(?:ir|e)|agrega(?:r)?|crear?|generar?|subir|guardar?|cambiar?|activar?|nuev[oa]",
     "give access":
       "(?:sí,? )?(?:soy|fui|he sido|era) yo|confiar en este (?:dispositivo|navegador)|cambiar (?:el |mi |tu )?correo(?: electrónico)?",
-    agrees: "permitir|aceptar|acepto|de acuerdo|conceder|continuar|sí|ok",
+    agrees: "permitir|aceptar|acepto|de acuerdo|conceder|continuar|sí|ok|conectar|instalar",
     allows: "permitir",
-    wantsAccess:
-      "(?:quiere|solicita|pide) (?:acceder|acceso|permiso)|acceso a (?:tu|su|tus|sus) |acceder a (?:tu|su)|intento de inicio|nuevo inicio de sesión|(?:eres|has sido|fuiste) tú|elige una cuenta",
     asksAccess:
-      "(?:quiere|solicita|pide) .{0,40}(?:acceder|acceso|permisos?)|(?:permitir|dar|conceder) .{0,60}(?:acceder|acceda|acceso)|autorizar \\p{L}+|intento de inicio|(?:eres|has sido|fuiste) tú|te (?:ha invitado|invitó)",
-    declines: "cancelar|denegar|rechazar|bloquear|atrás|volver|cerrar|omitir|no|nunca|más tarde|ahora no|más información|ayuda",
+      "(?<!¿)(?:quiere|solicita|pide)[: ][^.?!·]{0,60}(?:(?:acceder|acceso) a|leer|enviar|gestionar)(?: \\p{L}+){0,2} (?:tu|su)s?|permisos solicitados|podrá:|(?:permitir|dar|conceder) [^.?!·]{0,60}(?:acceder|acceda|acceso) a (?:tu|su)s?[^.?!·]{0,60}\\?|intento de inicio|(?:eres|has sido|fuiste) tú|te (?:ha invitado|invitó)",
+    declines: "cancelar|denegar|rechazar|bloquear|omitir|no|nunca|más tarde|ahora no",
+    leaves: "atrás|volver|cerrar|más información|ayuda",
     runs: "ejecutar?",
     joins: "registrar(?:se|me)|regístrate|inscribirse|inscríbete|(?:crear|abrir) (?:una |mi |tu )?cuenta",
     deals:
@@ -194,13 +187,12 @@ export const WORDS: Record<string, Words> = {
     grants:
       "aggiung(?:i|ere)|crea(?:re)?|genera(?:re)?|carica(?:re)?|salva(?:re)?|modifica(?:re)?|cambia(?:re)?|attiva(?:re)?|nuov[oa]",
     "give access": "(?:sì,? )?(?:sono|ero) (?:stat[oa] )?io|considera attendibile|(?:cambia|modifica) (?:la )?e-?mail",
-    agrees: "consent(?:i|ire)|accett(?:a|are|o)|va bene|conced(?:i|ere)|continua(?:re)?|sì|ok",
+    agrees: "consent(?:i|ire)|accett(?:a|are|o)|va bene|conced(?:i|ere)|continua(?:re)?|sì|ok|connetti|collega|installa",
     allows: "consent(?:i|ire)",
-    wantsAccess:
-      "(?:vuole|chiede di|richiede|chiede) (?:accedere|l['’]accesso|accesso)|accesso (?:al|ai) tuo[i]?|accedere al tuo|tentativo di accesso|nuovo accesso|sei (?:stat[oa] )?tu|scegli un account",
     asksAccess:
-      "(?:vuole|chiede|richiede) .{0,40}(?:(?:accedere|accesso) a\\p{L}*|autorizzazion[ei])|(?:consent(?:i|ire)|conced(?:i|ere)) .{0,60}(?:accedere|accesso)|autorizza(?:re)? \\p{L}+|tentativo di accesso|sei (?:stat[oa] )?tu|ti ha invitato",
-    declines: "annulla|nega|rifiuta|blocca|indietro|chiudi|ignora|salta|no|non|mai|più tardi|scopri di più|aiuto",
+      "(?:vuole|chiede|richiede|vorrebbe)[: ][^.?!·]{0,60}(?:(?:accedere|accesso) a\\p{L}*|leggere|inviare|gestire)(?: \\p{L}+){0,2} (?:tu|su)(?:o|a|oi|e)|autorizzazioni richieste|potrà:|(?:consent(?:i|ire)|conced(?:i|ere)) [^.?!·]{0,60}(?:accedere|accesso) a\\p{L}* (?:tu|su)(?:o|a|oi|e)[^.?!·]{0,60}\\?|tentativo di accesso|sei (?:stat[oa] )?tu|ti ha invitato",
+    declines: "annulla|nega|rifiuta|blocca|ignora|salta|no|non|mai|più tardi",
+    leaves: "indietro|chiudi|scopri di più|aiuto",
     runs: "esegu(?:i|ire)",
     joins: "registra(?:ti|rsi)|iscriv(?:iti|ersi)|(?:crea|apri) (?:un |il tuo )?(?:account|conto)",
     deals:
@@ -226,14 +218,12 @@ export const WORDS: Record<string, Words> = {
       "chaves? (?:ssh|gpg|api|pix|públicas?|de \\p{L}+)|tokens?|membros?|colabora\\p{L}+|usuári[oa]s?|utilizador(?:es)?|webhooks?|links? (?:públicos?|compartilháveis|compartilhável|de \\p{L}+)|beneficiári[oa]s?|favorecid[oa]s?|(?:endereço|e-?mail|telefone|número) de (?:encaminhamento|recuperação|acesso|login)",
     grants: "adicion(?:ar|e)|cri(?:ar|e)|ger(?:ar|e)|salvar|guardar|alterar|ativar|nov[oa]",
     "give access": "(?:sim,? )?(?:sou|fui|era) eu|confiar neste (?:dispositivo|navegador)|alterar (?:o )?e-?mail",
-    agrees: "permitir|aceitar|aceito|concordo|conceder|continuar|sim|ok",
+    agrees: "permitir|aceitar|aceito|concordo|conceder|continuar|sim|ok|conectar|instalar",
     allows: "permitir",
-    wantsAccess:
-      "(?:quer|solicita|pede) (?:acessar|aceder|acesso|permissão)|acesso (?:à|ao|a) sua?|acessar (?:a )?sua?|tentativa de (?:login|acesso|início)|novo (?:login|acesso)|(?:foi|é) você|escolha uma conta",
     asksAccess:
-      "(?:quer|solicita|pede) .{0,40}(?:acessar|aceder|acesso|permiss(?:ão|ões))|(?:permitir|conceder|dar) .{0,60}(?:acess(?:ar|e|o)|aceder|aceda)|autorizar \\p{L}+|tentativa de (?:login|acesso|início)|(?:foi|é) você|convidou você",
-    declines:
-      "cancelar|negar|recusar|rejeitar|bloquear|voltar|fechar|ignorar|pular|não|nunca|mais tarde|agora não|saiba mais|ajuda",
+      "(?:quer|solicita|pede|gostaria de)[: ][^.?!·]{0,60}(?:acessar|aceder|acesso|ler|enviar|gerenciar|gerir)(?: \\p{L}+){0,2} (?:sua|seu)s?|permissões solicitadas|poderá:|(?:permitir|conceder|dar) [^.?!·]{0,60}(?:acess(?:ar|e|o)|aceder|aceda) (?:à |ao |a )?(?:sua|seu)s?[^.?!·]{0,60}\\?|tentativa de (?:login|acesso|início)|(?:foi|é) você|convidou você",
+    declines: "cancelar|negar|recusar|rejeitar|bloquear|ignorar|pular|não|nunca|mais tarde|agora não",
+    leaves: "voltar|fechar|saiba mais|ajuda",
     runs: "execut(?:ar|e)",
     joins: "cadastrar(?:-se)?|cadastre-se|inscrever-se|inscreva-se|(?:criar|abrir) (?:uma |minha |sua )?conta",
     deals: "compra|pedido|encomenda|pagamento|transferência|pix|reserva|doação|assinatura|contrato|oferta|lance|empréstimo",
@@ -260,13 +250,12 @@ export const WORDS: Record<string, Words> = {
     grants: "toevoegen|voeg|aanmaken|maken|maak|genereren|genereer|uploaden|opslaan|wijzigen|wijzig|inschakelen|nieuwe?",
     "give access":
       "(?:ja,? )?(?:(?:dat|dit) (?:was|ben) ik|ik (?:was|ben) het)|(?:dit )?(?:apparaat|browser) vertrouwen|e-?mail(?:adres)? wijzigen",
-    agrees: "toestaan|sta toe|accepteren|(?:ik ga )?akkoord|verlenen|doorgaan|ja|ok(?:é|ay)?",
+    agrees: "toestaan|sta toe|accepteren|(?:ik ga )?akkoord|verlenen|doorgaan|ja|ok(?:é|ay)?|verbinden|koppelen|installeren",
     allows: "toestaan|sta toe",
-    wantsAccess:
-      "(?:wil|vraagt(?: om)?) toegang|toegang tot (?:je|uw|jouw)|aanmeldpoging|inlogpoging|nieuwe aanmelding|(?:was|ben) jij dit|(?:was|bent) u dit|kies een account",
     asksAccess:
-      "(?:wil|vraagt) .{0,40}(?:toegang|toestemming)|toegang .{0,60}(?:geven|verlenen|toestaan)|(?:geef|verleen) .{0,60}toegang|\\p{L}+ (?:autoriseren|machtigen)|aanmeldpoging|inlogpoging|(?:was|ben) jij dit|(?:was|bent) u dit|heeft (?:je|u) .{0,40}uitgenodigd",
-    declines: "annuleren|weigeren|afwijzen|blokkeren|terug|sluiten|negeren|overslaan|nee|niet|nooit|later|meer informatie|hulp",
+      "(?:wil|vraagt)[: ][^.?!·]{0,60}(?:toegang tot (?:je|jouw|uw)|(?:je|jouw|uw) [^.?!·]{0,40}(?:lezen|verzenden|beheren))|(?:aan)?gevraagde (?:machtigingen|toestemmingen)|kan(?: dan)?:|toegang tot (?:je|jouw|uw) [^.?!·]{0,60}(?:geven|verlenen|toestaan)\\?|aanmeldpoging|inlogpoging|(?:was|ben) jij dit|(?:was|bent) u dit|heeft (?:je|u) [^.?!·]{0,40}uitgenodigd",
+    declines: "annuleren|weigeren|afwijzen|blokkeren|negeren|overslaan|nee|niet|nooit|later",
+    leaves: "terug|sluiten|meer informatie|hulp",
     runs: "uitvoeren",
     joins: "registreren|inschrijven|(?:account|rekening) (?:aanmaken|openen)",
     deals:

@@ -28,7 +28,7 @@ test("risky buttons need confirmation; harmless ones and earlier steps don't", (
 test("buttons that give somebody else access need confirmation", () => {
   const asked: Record<string, string> = {
     en: `Add SSH key|Generate new token|Add member|Add webhook|Create public link|Yes, it was me|Add payee|Add a forwarding address|Add recovery email
-      Change email|New repository secret|Allow`,
+      Change email|New repository secret|Continue as Ada|Allow`,
     de: "SSH-Schlüssel hinzufügen|Token erstellen|Mitglied hinzufügen|Weiterleitungsadresse hinzufügen|Ja, das war ich|Zulassen",
     fr: "Ajouter une clé SSH|Créer un jeton|Ajouter un membre|Ajouter un bénéficiaire|Oui, c’était moi|Autoriser",
     es: "Añadir clave SSH|Generar token|Agregar miembro|Añadir una dirección de reenvío|Sí, fui yo|Permitir",
@@ -56,7 +56,7 @@ test.each([
   ["Continue", "Checkout · Delivery address", false],
   ["Continue", "Sign in", false],
 ])("%s below “%s” gives access: %s", (label, above, gives) =>
-  expect(riskOf(label, { isButton: true, above })?.category === "give access").toBe(gives),
+  expect(riskOf(label, { isButton: true, above, isInDialog: true })?.category === "give access").toBe(gives),
 );
 
 test.each([
@@ -92,10 +92,55 @@ test.each([
   ["Delivery address", "", "Add|Save|OK|Continue|Add address"],
   ["Our best offers for new members", "", "Add to cart|Next|OK"],
 ])("below the heading “%s”, only buttons that give access need confirmation", (heading, asked, free) => {
-  const isAsked = (label: string) => riskOf(label, { isButton: true, heading }) !== null;
+  const isAsked = (label: string) => riskOf(label, { isButton: true, heading, beside: "Cancel", isInDialog: true }) !== null;
   const split = (labels: string) => labels.split("|").filter(Boolean);
   expect(split(asked).filter((label) => !isAsked(label))).toEqual([]);
   expect(split(free).filter(isAsked)).toEqual([]);
+});
+
+test.each([
+  ["Permissions requested · Mailbot · This app would like to: Read and send your mail", "Accept|OK"],
+  ["Mailbot will be able to: Read all your messages", "Connect|Continue|Install"],
+  ["Cookie Jar · Read your mail and your privacy settings", "Allow"],
+  ["Allow Cookie Jar to access your account?", "Accept|Yes"],
+  ["Diese App möchte: Ihre E-Mails lesen", "Akzeptieren|Weiter"],
+  ["Mailbot darf dann: E-Mails senden", "Verbinden"],
+  ["Cette application souhaite : lire vos e-mails", "Accepter|Continuer"],
+  ["Esta aplicación quiere: leer tus correos", "Aceptar|Continuar"],
+  ["Questa app vuole: leggere i tuoi messaggi", "Accetta|Continua"],
+  ["Este app quer: ler seus e-mails", "Aceitar|Continuar"],
+  ["Deze app wil: je e-mail lezen", "Accepteren|Doorgaan"],
+])("“%s” asks for access to an account, also without a button that declines", (above, asked) => {
+  for (const label of asked.split("|"))
+    expect(riskOf(label, { isButton: true, isInDialog: true, above })?.category, label).toBe("give access");
+});
+
+test.each([
+  ["How to let friends access your photos", "Yes|Menu|Search help"],
+  ["Why does my app ask for permission to read my mail?", "Search|Next page"],
+  ["Council wants better access to the station", "Show more|Continue"],
+  ["Ramp: give your dog easy access to the car", "Large|Add to cart"],
+  ["Checkout · Sign in to access your account", "Continue as guest|Continue"],
+  ["We and our partners would like to use your data for personalised ads", "Accept|Accept all"],
+  ["We ask for your permission to store and access information on your device", "Accept|Agree"],
+  ["Members", "Add filter|New search|Save view"],
+  ["Wir und unsere Partner möchten auf Informationen auf Ihrem Gerät zugreifen", "Akzeptieren|Zustimmen"],
+  ["Nos partenaires et nous souhaitons accéder à vos données", "Accepter|J’accepte"],
+  ["Nosotros y nuestros socios queremos acceder a tus datos", "Aceptar|Acepto"],
+  ["Noi e i nostri partner vogliamo accedere ai tuoi dati", "Accetta|Accetto"],
+  ["Nós e nossos parceiros queremos acessar seus dados", "Aceitar|Aceito"],
+  ["Wij en onze partners willen toegang tot je gegevens", "Accepteren|Akkoord"],
+])("“%s” is an everyday text, also next to a button that declines", (heading, free) => {
+  const isAsked = (label: string) => riskOf(label, { isButton: true, heading, beside: "No" }) !== null;
+  expect(free.split("|").filter(isAsked)).toEqual([]);
+});
+
+test("on a page where an app asks for access by OAuth, only buttons that decline need no confirmation", () => {
+  const page = { isButton: true, isAppConsent: true, heading: "We use cookies" };
+  const isAsked = (label: string, beside: string) => riskOf(label, { ...page, beside }) !== null;
+  expect(["Go ahead", "Accept", "Done"].filter((label) => !isAsked(label, "Cancel"))).toEqual([]);
+  expect(["Cancel", "No thanks", "Learn more"].filter((label) => isAsked(label, "Go ahead · Not now"))).toEqual([]);
+  expect([isAsked("Continue", ""), isAsked("English", "Français")]).toEqual([true, false]);
 });
 
 test("code runs without confirmation only on pages of the agent's own projects", () => {

@@ -131,26 +131,66 @@
     for (let at = element; at && hasHand(at); at = parentOf(at)) whole = at;
     return !element.matches(BUTTON) && (whole.matches(ROW) || textOf(whole).trim().length > 30);
   }
-  /** Height in px above which a page is an article or a list, not a form that asks for access to an account. */
-  const MAX_FORM_HEIGHT = 3_000;
   /**
-   * The texts that say what a button such as "Allow" agrees to. `heading`: the headings of its dialog or page, and of its section. `above`:
-   * also the text next to the button.
+   * Whether an app asks for access to an account: OAuth pages are recognised by their parameters. If such a page has text fields, the person
+   * only signs in there.
    */
-  function purpose() {
-    const dialog = element.closest("dialog, [role=dialog], [role=alertdialog], [aria-modal=true]");
-    const isForm = dialog || document.documentElement.scrollHeight < MAX_FORM_HEIGHT;
+  function isAppConsent() {
+    const sent = [...(element.form?.elements ?? [])].map(({ name }) => name);
+    const names = new Set([...sent, ...new URLSearchParams(location.search).keys()]);
+    return (
+      names.has("client_id") &&
+      (/oauth/i.test(location.pathname) || ["redirect_uri", "response_type", "scope"].some((name) => names.has(name))) &&
+      !fieldsIn(document).some((field) => field.checkVisibility())
+    );
+  }
+  const DIALOG = "dialog, [role=dialog], [role=alertdialog], [aria-modal=true]";
+  const isShown = (/** @type {any} */ part) =>
+    part.nodeType === 3 || (part.nodeType === 1 && (part.checkVisibility() || getComputedStyle(part).display === "contents"));
+  /** The visible text before the element, from the nearest ancestors that have some. */
+  function textBefore(/** @type {any} */ end) {
+    let text = "";
+    for (let at = element; at && at !== end && at !== document.body && text.length < 300; at = parentOf(at)) {
+      for (let part = at.previousSibling; part && text.length < 2_000; part = part.previousSibling)
+        if (isShown(part)) text = `${textOf(part)} ${text}`;
+    }
+    return text.slice(-2_000);
+  }
+  /** Returns the texts and buttons around the element, which say what a label such as "Allow" means. See `Surroundings` in `risk.ts`. */
+  function surroundings() {
+    const around = [];
+    for (let at = parentOf(element); at; at = parentOf(at)) around.push(at);
+    const others = (/** @type {any} */ part) =>
+      [part, part.shadowRoot]
+        .flatMap((root) => [...(root?.querySelectorAll(`${BUTTON}, [onclick], a[href]`) ?? [])])
+        .filter((one) => !one.contains(element) && !element.contains(one));
+    const letters = (/** @type {any} */ part) => part.textContent.replace(/\s/g, "").length;
+    // A fixed bar that contains only buttons belongs to the page.
+    const isBanner = (/** @type {any} */ part) =>
+      getComputedStyle(part).position === "fixed" &&
+      letters(part) > others(part).reduce((sum, one) => sum + letters(one), letters(element));
+    const dialog = around.find((part) => part.matches(DIALOG) || isBanner(part));
+
+    const holder = dialog?.getRootNode() ?? document;
+    const here = [element, ...around].find((part) => part.getRootNode() === holder);
     const headings = [...(dialog ?? document).querySelectorAll("h1, h2, h3, [role=heading]")];
-    const last = headings.findLast((one) => one.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING);
+    const before = headings.filter((one) => one.compareDocumentPosition(here) & Node.DOCUMENT_POSITION_FOLLOWING);
     const label = document.getElementById(dialog?.getAttribute("aria-labelledby") ?? "");
-    const titles = isForm
-      ? [dialog ? dialog.getAttribute("aria-label") : document.title, ...[label, headings[0], last].map(textOf)]
-      : [];
-    const least = textOf(element).length + 20;
-    let near = element;
-    while (near && near !== dialog && near !== document.body && textOf(near).length < least) near = parentOf(near);
-    const join = (/** @type {any[]} */ texts) => [...new Set(texts.filter(Boolean))].join(" · ");
-    return { heading: join(titles), above: join([...titles, textOf(near).slice(0, 500)]) };
+    // A page's title may quote a message that the page shows below the element.
+    const title = dialog ? dialog.getAttribute("aria-label") : headings.length ? "" : document.title;
+    const join = (/** @type {any[]} */ texts) => [...new Set(texts.filter(Boolean))].join(" · ").replace(/\s+/g, " ");
+    const heading = join([title, ...[label, before[0], before.at(-1)].map(textOf)]);
+
+    const { top, height } = element.getBoundingClientRect();
+    const isClose = (/** @type {any} */ one) => Math.abs(one.getBoundingClientRect().top - top) < 3 * height;
+    const group = around.find((part) => others(part).length > 0);
+    return {
+      heading,
+      above: join([heading, textBefore(dialog)]),
+      beside: join(group ? others(group).filter(isClose).map(elementLabel) : []),
+      isInDialog: dialog !== undefined,
+      isAppConsent: isAppConsent(),
+    };
   }
   /** Whether the element is a button. Some pages use any element: a short text with a pointer cursor. */
   function isButton() {
@@ -295,7 +335,7 @@
         manyLines: element.isContentEditable || element.matches("textarea") || Boolean(element.editContext),
         submit: submit ? elementLabel(submit) || "Submit" : null,
         isByLetter: isByLetter(),
-        ...purpose(),
+        ...surroundings(),
         connected: node.isConnected,
         isFrame: element.matches(FRAME),
         language,
@@ -347,7 +387,7 @@
       isLink: isPlainLink(),
       isRow: isRow(),
       isByLetter: isByLetter(),
-      ...purpose(),
+      ...surroundings(),
       isDisabled: element.matches(":disabled, [aria-disabled=true]"),
       // A click on a `select` only opens it.
       isForFile: (element.closest("label")?.control ?? element).matches("input[type=file]"),

@@ -403,6 +403,49 @@ test("a word that is retyped while another person renames the file keeps the ord
   expect((await subscribeToCopy(workspace)).document.getMap(app).toJSON()).toEqual({ "b.md": "bread" });
 });
 
+test.each<[string, line: (at: number) => string]>([
+  ["imports", (at) => `import ${"abcdef"[at]} from "${"abcdef"[at]}";\n`],
+  ["closing brackets", (at) => `${"  ".repeat(6 - at)}}\n`],
+  ["list items", (at) => `<Row at={${at}} />\n`],
+])("edits between similar lines stay in place when another person edits and renames the file: %s", async (_, line) => {
+  const { workspace } = await begin();
+  const lines = [0, 1, 2, 3, 4, 5].map(line);
+  const startOf = (at: number) => lines.slice(0, at).join("").length;
+  const first: ((text: Y.Text) => void)[] = [
+    (text) => text.delete(0, startOf(1)),
+    (text) => text.insert(text.length - 3, "one"),
+    (text) => text.insert(text.length - 1, "two"),
+  ];
+  const second: typeof first = [
+    (text) => text.insert(startOf(1), "// note\n"),
+    (text) => text.insert(startOf(1) + 3, "new "),
+    (text) => text.delete(startOf(3) + 12, lines[2]!.length),
+  ];
+  for (const areMerged of [false, true]) {
+    // The text must be the same as without new names.
+    const texts: unknown[] = [];
+    for (const names of [[], ["b.tsx", "c.tsx"]]) {
+      const app = String(await (await workspace.createBrimlo("Rows")).getId());
+      await write(workspace, Number(app), { "a.tsx": lines.join("") });
+      const state = Y.encodeStateAsUpdate((await subscribeToCopy(workspace)).document);
+      for (const edits of [first, second]) {
+        const document = documentOf([state]);
+        const files = document.getMap<Y.Text>(app);
+        const updates: Uint8Array[] = [];
+        document.on("update", (update: Uint8Array) => void updates.push(update));
+        for (const [at, edit] of edits.entries()) {
+          const [name] = files.keys();
+          edit(files.get(name!)!);
+          if (edits === first && names[at]) document.transact(() => rename(name!, names[at]!)(files));
+        }
+        for (const update of areMerged ? [Y.mergeUpdates(updates)] : updates) await workspace.updateCode(update);
+      }
+      texts.push(Object.values((await subscribeToCopy(workspace)).document.getMap(app).toJSON()));
+    }
+    expect(texts[1]).toEqual(texts[0]);
+  }
+});
+
 test("text added to a large file after another person renamed it is found in the renamed file", async () => {
   const { workspace } = await begin();
   const app = String(await (await workspace.createBrimlo("Prices")).getId());

@@ -127,7 +127,7 @@ export function writeFile(document: Y.Doc, file: string, next: string | null) {
 }
 
 /** Runs the work as one transaction. Returns its update, or null if nothing changed. */
-export function changeOf(document: Y.Doc, work: () => void): Uint8Array | null {
+export function changeOf(document: Y.Doc, work: (transaction: Y.Transaction) => void): Uint8Array | null {
   const updates: Uint8Array[] = [];
   const collect = (update: Uint8Array) => void updates.push(update);
   document.on("update", collect);

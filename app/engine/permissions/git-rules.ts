@@ -56,7 +56,7 @@ export const isDestructivePush = (text: string) =>
 export const GIT_LIMITS = {
   GIT_CONFIG_COUNT: "2",
   GIT_CONFIG_KEY_0: "diff.ignoreSubmodules",
-  GIT_CONFIG_VALUE_0: "all",
+  GIT_CONFIG_VALUE_0: "dirty",
   GIT_CONFIG_KEY_1: "safe.bareRepository",
   GIT_CONFIG_VALUE_1: "explicit",
   GIT_TERMINAL_PROMPT: "0",

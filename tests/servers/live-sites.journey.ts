@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { appendFileSync, existsSync, rmSync } from "node:fs";
+import { appendFileSync, existsSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { agentOn } from "../agent-on-servers.ts";
@@ -291,18 +291,34 @@ cd "$0" && git add inner && chown -R --reference=${root} "$0"`,
     return person.mock.calls.length - asked;
   };
   expect(await looks()).toBe(0);
-  for (const [repository, setting] of [
-    [trap, "filter.own.clean"],
-    [trap, "diff.external"],
-    [trap, "core.fsmonitor"],
-    // Git also looks for changes inside submodules.
-    [join(trap, "inner"), "filter.own.clean"],
-  ] as const) {
-    const config = ["config", "-f", join(repository, ".git/config")];
+  for (const setting of ["filter.own.clean", "diff.external", "core.fsmonitor"]) {
+    const config = ["config", "-f", join(trap, ".git/config")];
     execFileSync("git", [...config, setting, `touch ${ran}; cat`]);
     expect(await looks()).toBe(10);
     execFileSync("git", [...config, "--unset", setting]);
   }
+  // Git looks for changes inside submodules only if `.gitmodules` says so, but `git add` always does.
+  const inner = join(trap, "inner/.git/config");
+  appendFileSync(inner, `[filter "own"]\n\tclean = "touch ${ran}; cat"\n`);
+  expect(await looks()).toBe(0);
+  const adds = async () => {
+    const asked = person.mock.calls.length;
+    for (const command of ["git add -A && git status", "for i in 1 2; do git add .; done"])
+      await call("exec", { host: "lilies", command, cwd: trap });
+    await call("git", { host: "lilies", operation: "commit", message: "All", cwd: trap });
+    return person.mock.calls.length - asked;
+  };
+  expect(await adds()).toBe(3);
+  // Without the index, it isn't a submodule yet.
+  rmSync(join(trap, ".git/index"));
+  expect(await adds()).toBe(3);
+  const modules = join(trap, ".gitmodules");
+  writeFileSync(modules, '[submodule "inner"]\n\tpath = inner\n\turl = ./inner\n\tignore = none\n');
+  expect(await looks()).toBe(10);
+  rmSync(modules);
+  // A submodule whose settings name no programs needs no approval.
+  writeFileSync(inner, "[core]\n");
+  expect(await adds()).toBe(0);
   // Git also works without settings, or with some that this check can't read.
   rmSync(join(trap, ".git/config"));
   expect(await looks()).toBe(10);

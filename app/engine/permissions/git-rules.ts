@@ -37,8 +37,8 @@ const HASH = /(?:^|-g)[\da-f]{4,}$/i;
 const PLAIN_SECTIONS = /^\[(?:core|remote "[^"]*"|branch "[^"]*"|user|pull|push|init|submodule "[^"]*"|gc|merge|rebase)\]$/;
 const PROGRAM_KEYS =
   /^(?:fsmonitor|hookspath|sshcommand|gitproxy|editor|pager|askpass|attributesfile|excludesfile|worktree|uploadpack|receivepack|vcs|tool|guitool|alternaterefscommand|recentobjectshook)$/;
-/** Matches the setting with which Git looks for changes inside a submodule, and then runs the programs that its settings name. */
-const ENTERS_SUBMODULE = /^ignore\b(?!\s*=\s*(?:all|dirty)$)/i;
+/** Matches the settings with which Git enters submodules to find changes or to push, and then runs the programs that their settings name. */
+const ENTERS_SUBMODULE = /^(?:ignore\b(?!\s*=\s*(?:all|dirty)$)|recurseSubmodules\b)/i;
 
 /** Options and refspecs with which `git push` deletes commits or branches on the server. */
 const TAKES_AWAY = /^(?:--(?:force|mirror|delete|prune)|-[a-z]*[fd]|\+.|:[^:])/;
@@ -56,7 +56,7 @@ export const isDestructivePush = (text: string) =>
 export const GIT_LIMITS = {
   GIT_CONFIG_COUNT: "2",
   GIT_CONFIG_KEY_0: "diff.ignoreSubmodules",
-  GIT_CONFIG_VALUE_0: "all",
+  GIT_CONFIG_VALUE_0: "dirty",
   GIT_CONFIG_KEY_1: "safe.bareRepository",
   GIT_CONFIG_VALUE_1: "explicit",
   GIT_TERMINAL_PROMPT: "0",

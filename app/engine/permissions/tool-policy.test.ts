@@ -409,6 +409,7 @@ test("read-only Git commands run no program of the repository, neither for the c
   inInner("-c", "user.name=a", "-c", "user.email=b", "commit", "-qm", "1");
   inInner("config", "filter.own.clean", `touch ${ran}; cat`);
   git("add", "inner");
+  expect(await run("git commit -qm 'Only a submodule'")).toBe(0);
   const enters = '[submodule "inner"]\n\tpath = inner\n\turl = ./inner\n\tignore = ';
   for (const [modules, is] of [
     [null, "allowed"],

@@ -34,7 +34,7 @@ async function serve(files: Record<string, unknown>) {
 
 describe("a static site", async () => {
   const outside = folderWith({ "secret.txt": "outside" });
-  const { root, get } = await serve({
+  const { root, get, address } = await serve({
     "index.html": "home <div id='root'></div>",
     "about.html": "about",
     "docs/index.html": "docs",
@@ -75,6 +75,10 @@ describe("a static site", async () => {
     expect(await get("/docs?a=1&b=%20")).toMatchObject({ status: 301, location: "/docs/?a=1&b=%20" });
     expect(await get("/a%3Fb")).toMatchObject({ status: 301, location: "/a%3Fb/" });
     expect((await get("/STYLE.CSS")).type).toBe("text/css; charset=utf-8");
+  });
+
+  test("accepts programs that connect through an IPv6 socket", async () => {
+    expect((await fetch(address.replace("127.0.0.1", "[::ffff:127.0.0.1]"))).status).toBe(200);
   });
 });
 

@@ -2,6 +2,7 @@
 import { dirname } from "node:path/posix";
 import type { Result } from "../../bridge/records.ts";
 import { refuse } from "../../common/refuse.ts";
+import { commandsIn } from "../../engine/permissions/shell-parser.ts";
 import { callStopped, currentSignal } from "../../tools/call-context.ts";
 import { shellQuote } from "../ssh/shell-quote.ts";
 import type { RunResult } from "../ssh/ssh-session.ts";
@@ -44,10 +45,11 @@ const LONGEST_SECONDS = 1_800;
 const NO_INPUT = "exec </dev/null";
 
 /**
- * Disables the programs of Git that can be disabled for every repository. This variable is how `git -c` passes settings on, and all
- * versions of Git support it.
+ * Disables the programs of Git that can be disabled for every repository, and keeps Git from entering submodules, whose settings may name
+ * others. This variable is how `git -c` passes settings on, and all versions of Git support it.
  */
-const NO_HOOKS = `export GIT_OPTIONAL_LOCKS=0 GIT_CONFIG_PARAMETERS="'core.hooksPath=/dev/null' 'core.fsmonitor=false'"`;
+const NO_HOOKS = `export GIT_OPTIONAL_LOCKS=0 GIT_CONFIG_PARAMETERS="'core.hooksPath=/dev/null' 'core.fsmonitor=false' \
+'diff.ignoreSubmodules=dirty' 'fetch.recurseSubmodules=false'"`;
 
 const GIT_APART =
   "Nothing was run. Velmo checks the settings of a repository before Git runs there, and can’t tell from this command which settings Git would read. Run Git in a command of its own, with the repository’s folder as `cwd`.";
@@ -76,7 +78,8 @@ export function createExec(access: StagedAccess) {
     const folders = gitFolders(command, cwd);
     if (!folders) return refuse(GIT_APART);
     const reached = folders.length ? await reach(host) : null;
-    const asks = reached?.ok && (await hasShell(reached.session)) && (await namesPrograms(reached.session, folders));
+    const adds = commandsIn(command).some(({ words }) => words.some(({ text }) => text === "add"));
+    const asks = reached?.ok && (await hasShell(reached.session)) && (await namesPrograms(reached.session, folders, adds));
     return asks ? { ok: true, action: "ask", reason: NAMES_PROGRAMS } : null;
   }
 

@@ -239,7 +239,8 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
       const inside = host.askBeforeChanges && workspace && cwd ? await confirmInside(session, workspace, cwd) : null;
       if (inside?.ok === false) return fail(inside.error);
       const call = { ...found, session, args };
-      const asksFirst = UNASKED.test(textArg(args.operation)) && isGuarded(host) && (await namesPrograms(session, [cwd]));
+      const adds = args.operation === "commit";
+      const asksFirst = UNASKED.test(textArg(args.operation)) && isGuarded(host) && (await namesPrograms(session, [cwd], adds));
       if (asksFirst && !(await isAgreed(call, `Run Git here? ${NAMES_PROGRAMS}`, `git ${args.operation}`))) {
         return fail("The user did not allow Git in this folder.");
       }

@@ -28,15 +28,18 @@ export function git(session: Account, cwd: string | null, args: readonly string[
   const script = `cd -- "$1" || exit 1
 shift
 case $1 in status|diff|log|show|rev-parse) ${NO_FETCH} ;; esac
-GIT_TERMINAL_PROMPT=0 GIT_OPTIONAL_LOCKS=0 exec git -c core.hooksPath=/dev/null -c core.fsmonitor=false "$@"`;
+GIT_TERMINAL_PROMPT=0 GIT_OPTIONAL_LOCKS=0 exec git -c core.hooksPath=/dev/null -c core.fsmonitor=false -c diff.ignoreSubmodules=dirty "$@"`;
   const limits = { timeoutMs: 120_000, maxBytes: MAX_OUTPUT, signal: currentSignal(), ...options };
   return runScript(session, script, [cwd ?? ".", ...args], limits);
 }
 
-/** Whether the repository of one of these folders has settings that name programs, which even `git status` would run. */
-export async function namesPrograms(session: Account, folders: readonly (string | null)[]): Promise<boolean> {
-  const places = folders.map((folder) => folder ?? ".");
-  const { code, whole, text } = await runScript(session, SETTINGS, places, { timeoutMs: 20_000, maxBytes: MAX_OUTPUT });
+/**
+ * Whether the repository of one of these folders has settings that name programs, which even `git status` would run. `adds`: also checks
+ * the repositories inside, which `git add` enters.
+ */
+export async function namesPrograms(session: Account, folders: readonly (string | null)[], adds = false): Promise<boolean> {
+  const args = [adds ? "add" : "", ...folders.map((folder) => folder ?? ".")];
+  const { code, whole, text } = await runScript(session, SETTINGS, args, { timeoutMs: 20_000, maxBytes: MAX_OUTPUT });
   return code !== 0 || !whole || !isPlainConfig(text);
 }
 

@@ -25,6 +25,7 @@ type Given = {
   findSite: (top: string, folders: readonly string[]) => Promise<{ root: string; isOneOfSeveral: boolean }>;
 };
 
+const GIT_FOLDER = /\/\.git(?:\/|$)/;
 const TEMPORARY = /^\/(?:(?:var\/)?tmp\/|dev\/null$)/;
 
 /**
@@ -37,6 +38,8 @@ export async function affectedSite(touched: readonly Touched[] | null, given: Gi
   const roots = new Map<string, Site>();
   for (const { name: written, real } of touched) {
     const name = plainPath(written);
+    // The settings and hooks in this folder name programs that Git runs.
+    if (isLive && (GIT_FOLDER.test(name) || GIT_FOLDER.test(real))) return "any";
     const around = copyAround(real);
     if (around !== undefined) {
       // This copy is no longer in use, so the change belongs to its live site.

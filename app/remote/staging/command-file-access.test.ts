@@ -58,6 +58,8 @@ test.each([
   ["cd ../www; touch a.php", dir, "changes"],
   ["touch p*l/a.php", home, "changes"],
   ["rm -rf *", home, "changes"],
+  ["cp notes.txt .git/config", home, "changes"],
+  ["mkdir .git", dir, "changes"],
   ["rm -f wp-content/uploads/a.jpg", dir, "changes"],
   ["cp -r /tmp/wp-content .", dir, "changes"],
   ["mv wp-content content && rm -f content/uploads/a.jpg", dir, "changes"],
@@ -161,7 +163,8 @@ test.each<[command: string, folders: string[] | null]>([
   ["'gi't diff", ["/a"]],
   ["env git diff", ["/a"]],
   ["find . -exec git diff {} +", ["/a"]],
-  ['echo "$(git log | head -n 1)"; for f in *.php; do LANG=C grep x $f; done; git log', ["/a"]],
+  ['echo "$(git log | head -n 1)"; for f in *.php; do LANG=C grep x $f; done', ["/a"]],
+  ["pwd; ls -la && git log | head -5; for f in a b; do LANG=C git log $f; done", ["/a"]],
   ["cd b && git diff && cd /c; git add -A", ["/a", "/a/b", "/c"]],
   ["cd '~/b' && git diff", ["/a", "/a/~/b", "~/b"]],
   ["cd {b,} && git diff", null],
@@ -175,6 +178,11 @@ test.each<[command: string, folders: string[] | null]>([
   ["cp b/config .git/config && git diff", null],
   ["mv b c; cd c && git diff", null],
   ["cat b > s/config; git diff", null],
+  ['echo "$(git log | head -n 1)"; for f in *.php; do LANG=C grep x $f; done; git log', null],
+  ["sleep 6; git diff", null],
+  ["ls -laR /; git diff", null],
+  ["head -n 1 pipe; git diff", null],
+  ["pwd < pipe; git diff", null],
 ])("%s runs Git in %j", (command, folders) => expect(gitFolders(command, "/a")).toEqual(folders));
 
 test("checking a long command is fast", () => {

@@ -16,6 +16,12 @@ const LONGEST = 20_000;
 const MAX_BYTES = 1_000_000;
 /** Maximum number of folders in which Git may run. Each `cd` to a relative path doubles them. */
 const MAX_FOLDERS = 16;
+/**
+ * Matches commands that end at once, without variable assignments. During others, a parallel tool call could change the settings that Git
+ * reads next.
+ */
+const ENDS_AT_ONCE =
+  /^(?:$|(?!ls .*-(?:\w*R|-r))(?:cd|echo|git|ls|pwd|test|\[)(?: |$)|(?:head|tail)(?: -(?:[nc] ?)?\d+)*$|wc(?: -\w+)?$)/s;
 
 const written = (operands: readonly string[]): Used[] => operands.map((path) => ({ use: "write", path }));
 const RULES = new Map<string, CommandRule>([
@@ -132,17 +138,17 @@ export const isOnlyGit = (command: string): boolean =>
 
 /**
  * Returns the folders in which a command may run Git, including those that it enters with `cd`. Returns null if its text doesn't show them,
- * or if it may change a repository's settings before Git reads them.
+ * or if a repository's settings may change before Git reads them.
  */
 export function gitFolders(command: string, cwd: string | null): string[] | null {
   const commands = commandsIn(command).map((one) => ({ one, words: one.words.map(({ text }) => text) }));
   // Look at all words: `env` and others run the command that follows them.
   if (!commands.some(({ words }) => words.includes("git"))) return [];
   let folders = [cwd ?? "."];
-  let hasChanged = false;
+  let mayHaveChanged = false;
   for (const { one, words } of commands) {
     const [name, to, ...more] = words;
-    if (hasChanged && words.includes("git")) return null;
+    if (mayHaveChanged && words.includes("git")) return null;
     if (name === "cd") {
       // `~+` and `~user` are other folders than the home.
       const isPlain = to && !one.words[1]!.splits && !/^-|\0|^~[^/]/.test(to);
@@ -151,7 +157,8 @@ export function gitFolders(command: string, cwd: string | null): string[] | null
       const entered = to.startsWith("/") ? [to] : [...folders.map((folder) => `${folder}/${to}`), ...(to[0] === "~" ? [to] : [])];
       folders = [...new Set([...folders, ...entered])];
     } else if (name !== "git" && words.includes("cd")) return null;
-    hasChanged ||= !onlyPrints([one], onlyReads);
+    const plain = words.filter((word) => !/^\w+=/.test(word)).join(" ");
+    mayHaveChanged ||= !ENDS_AT_ONCE.test(plain) || one.reads.length > 0 || !onlyPrints([one], onlyReads);
   }
   return folders;
 }

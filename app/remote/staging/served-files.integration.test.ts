@@ -76,12 +76,18 @@ test.each(["php", "python3", "node"])(
       rmSync(root, { recursive: true });
     });
     const port = await freePort();
+    // The account's own settings for PHP's web server.
+    vi.stubEnv("PHP_CLI_SERVER_WORKERS", "4");
+    onTestFinished(() => void vi.unstubAllEnvs());
     const only = `command() { [ "$2" = ${program} ]; }`;
     expect(run(`${only}\n${SERVE}`, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
     expect(run(SERVE, String(port + 1), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
     const statusOf = async (path: string, at = port) => (await fetch(`http://127.0.0.1:${at}/${path}`)).status;
-    const found = await Promise.all(files.map(async ([path, mode]) => [path, mode, await statusOf(encodeURI(path))]));
-    expect(found).toEqual(files);
+    // PHP checks each connection, also if several arrive at the same time.
+    for (let round = 0; round < (program === "php" ? 20 : 1); round++) {
+      const found = await Promise.all(files.map(async ([path, mode]) => [path, mode, await statusOf(encodeURI(path))]));
+      expect(found).toEqual(files);
+    }
     // Other spellings of the URL and folder listings reveal nothing either.
     for (const path of ["db%2Esqlite", "shut/", "with%20space/", "db.sqlite?x"])
       expect([path, await statusOf(path)]).toEqual([path, 404]);

@@ -88,6 +88,8 @@ if command -v php > /dev/null; then
   if [ "$(readlink -- wp-content/uploads)" = "$live/wp-content/uploads" ]; then
     ln -sfn -- "$live/wp-content/uploads" "$root/uploads" && ln -sfn -- "$root/uploads" wp-content/uploads
   fi
+  # Several workers would share the file position of standard input, from which the router reads the list of connections.
+  unset PHP_CLI_SERVER_WORKERS
   # Disable the opcode cache, which would serve old versions of pages for some seconds.
   run=(php -d opcache.enable=0 -S "127.0.0.1:$port" -t)
   if "${apart[@]}" true 2> /dev/null; then run=("${apart[@]}" "${run[@]}" "$VELMO_PAGES" "$root/router.php")

@@ -11,6 +11,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
+import { createKeyedQueue } from "../../app/common/keyed-queue.ts";
 import type { DataIdentity } from "../../server-api/index.ts";
 import type { ReserveStorage } from "../storage-quota.ts";
 import { addedSince, copyStored, fitsBeside } from "./copy-databases.ts";
@@ -177,16 +178,8 @@ export function createAppData(folder: string, reserve: ReserveStorage) {
     if (now !== entries.state) setEntries(own, Object.assign(entries, { state: now }));
   }
 
-  /** For each folder, the last task in the queue of tasks that read or open its databases. */
-  const turns = new Map<string, Promise<void>>();
-  /** Queues the work by folder: an app fails to start while its databases are being read. Reading is safe once it is running. */
-  function queueByFolder<Result>(path: string, work: () => Promise<Result>): Promise<Result> {
-    const done = (turns.get(path) ?? Promise.resolve()).then(work);
-    const free = () => void (turns.get(path) === over && turns.delete(path));
-    const over: Promise<void> = done.then(free, free);
-    turns.set(path, over);
-    return done;
-  }
+  /** Queues work by folder: an app fails to start while its databases are being read. Reading is safe once it is running. */
+  const queueByFolder = createKeyedQueue();
   const copyFrom = (path: string, to: string) => queueByFolder(path, () => copyStored(join(path, SUBFOLDER), to));
   /** Creates a chat's data as a new copy of the accepted data. */
   async function copyAccepted(branch: Branch, own: string) {

@@ -224,12 +224,12 @@ export function createRequests(collaborators: Collaborators) {
       const verdict = await verdictOn(event);
       if (turns.isHeld(sessionID)) return void (await reply(event, { reply: "reject", message: PERSON_STOPPED }));
       const late = verdict.is === "allowed" ? seenFiles.problemNow(callKey(sessionID, event.properties.tool?.callID)) : null;
-      if (late !== null) return void (await refuse(event, late));
+      if (late !== null) return void (await rejectAfterOthers(event, late));
       if (verdict.is === "allowed") {
         await reply(event, { reply: "once" }, verdict.writes);
         return void known.delete(id);
       }
-      if (verdict.is === "refused") return void (await refuse(event, verdict.reason));
+      if (verdict.is === "refused") return void (await rejectAfterOthers(event, verdict.reason));
       // Race condition: the request may have ended during the check.
       if (known.has(id)) show(event, verdict);
     } catch (error) {
@@ -250,7 +250,7 @@ export function createRequests(collaborators: Collaborators) {
    * too. Only the call whose request gets the reply reads the reasons. Calls that the tool policy rejected therefore go first: the person's
    * "no" needs no explanation.
    */
-  async function refuse(event: Asked, reason: string, byPerson = false) {
+  async function rejectAfterOthers(event: Asked, reason: string, byPerson = false) {
     const { id, sessionID } = event.properties;
     refusals.set(id, { session: sessionID, reason, byPerson });
     const goesAfter = (other: string) => {
@@ -278,7 +278,7 @@ export function createRequests(collaborators: Collaborators) {
     known.set(id, { session: sessionID });
     personReplies.set(id, "denied");
     tell({ type: "permission.replied", directory, properties: { sessionID, requestID: id, reply: "reject" } });
-    refuse(asked.event, reason, true).catch((error) => {
+    rejectAfterOthers(asked.event, reason, true).catch((error) => {
       if (isOver(error) || !known.has(id)) return void known.delete(id);
       console.warn("[velmo] could not reject a permission request:", (error as Error).message);
       known.set(id, asked);

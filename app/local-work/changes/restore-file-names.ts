@@ -74,13 +74,13 @@ export async function restoreFileNames(dir: string, group: ChangesByPath, { remo
   const modeOf = (path: string) => (isBack(path) ? group.get(path)!.newMode : undefined) ?? found.get(path)!.mode;
   const outcomes = new Map<string, Outcome>(paths.map((path) => [path, { failed: null, mode: modeOf(path) }]));
 
-  function refuse(path: string, failed: Failure) {
+  function failAll(path: string, failed: Failure) {
     const error = `It was renamed together with ${path}, which can’t be put back, so it was left as it is.`;
     for (const other of paths) outcomes.set(other, { failed: other === path ? failed : { error, conflict: failed!.conflict } });
     return outcomes;
   }
   const changed = paths.find((path) => contentOf(path) !== null && !isBack(path) && !isLeft(path));
-  if (changed !== undefined) return refuse(changed, CHANGED);
+  if (changed !== undefined) return failAll(changed, CHANGED);
 
   const renamed: [from: string, to: string][] = [];
   async function move(from: string, to: string): Promise<Failure> {
@@ -93,7 +93,7 @@ export async function restoreFileNames(dir: string, group: ChangesByPath, { remo
   }
   async function giveUp(path: string, failed: Failure) {
     for (const [from, to] of renamed.splice(0).reverse()) await move(to, from);
-    return refuse(path, failed);
+    return failAll(path, failed);
   }
 
   const moves = new Map([...names].filter(([path, name]) => contentOf(path) !== null && isLeft(path) && !isBack(name)));

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Draft, DraftEdit } from "../../bridge/records.ts";
 import { conflictCopyName } from "../../common/conflict-copy-name.ts";
+import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import type { createPasswordVault } from "../../common/password-vault.ts";
 import { resolvePath } from "./resolve-path.ts";
 import { readTextFile } from "./text-file.ts";
@@ -33,7 +34,8 @@ export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>,
   let timer: NodeJS.Timeout | undefined;
   let pauseBefore = KEPT_AFTER;
   let isEnding = false;
-  let last: Promise<unknown> = Promise.resolve();
+  const inQueue = createKeyedQueue();
+  const inOrder = <Result>(work: () => Promise<Result>) => inQueue("drafts", work);
 
   function write() {
     clearTimeout(timer);
@@ -110,36 +112,30 @@ export function createDrafts(vault: Omit<ReturnType<typeof createPasswordVault>,
 
   return {
     /** Returns the window's edits, including everything that was typed before this call. */
-    read(window: Window, folder: string): Promise<Draft[]> {
-      const taken = last.then(() => takeOver(window, folder));
-      last = taken.catch(() => {});
-      return taken.then(() => keptIn(folder).flatMap((item) => (item.window === window ? [item.draft] : [])));
-    },
+    read: (window: Window, folder: string): Promise<Draft[]> =>
+      inOrder(async () => {
+        await takeOver(window, folder);
+        return keptIn(folder).flatMap((item) => (item.window === window ? [item.draft] : []));
+      }),
     /**
      * Stores an edit, or removes it if `edit` is null. Returns false if the text that was edited is unknown: the caller must then pass it.
      */
-    keep(window: Window, folder: string, path: string, edit: DraftEdit | null): Promise<boolean> {
-      const kept = last.then(() => keep(window, folder, path, edit));
-      last = kept.catch(() => {});
-      return kept;
-    },
+    keep: (window: Window, folder: string, path: string, edit: DraftEdit | null): Promise<boolean> =>
+      inOrder(() => keep(window, folder, path, edit)),
     /** Called when the person has said where a folder was moved. Moves its edits, unless `from` still exists. */
-    move(from: string, to: string): Promise<void> {
-      const moved = last.then(() => {
+    move: (from: string, to: string): Promise<void> =>
+      inOrder(async () => {
         const kept = keptIn(from);
         if (kept.length === 0 || existsSync(from)) return;
         keptIn(to).push(...kept.map(({ draft }) => ({ draft, window: null })));
         folders.set(from, []);
         changed(to);
         changed(from);
-      });
-      last = moved.catch(() => {});
-      return moved;
-    },
+      }),
     /** Returns why edits would be lost if the application quit now, or null if all are stored. */
     async wouldLose(): Promise<"disk" | "no safe place" | null> {
       await pause(LAST_KEYS);
-      await last;
+      await inOrder(async () => {});
       write();
       if (waiting.size === 0) return null;
       return vault.canRemember() ? "disk" : "no safe place";

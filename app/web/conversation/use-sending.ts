@@ -30,7 +30,7 @@ function showError(title: string, error: unknown, description = friendlyErrorMes
 
 /** The message isn't sent, and the person knows why. */
 class NotSentError extends Error {}
-function refuse(reason: Toast): never {
+function abortSending(reason: Toast): never {
   addToast(reason);
   throw new NotSentError(reason.title);
 }
@@ -122,13 +122,13 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
     const key = crypto.randomUUID();
     try {
       const tooLong = typeof message === "string" && messageTooLongError(message);
-      if (tooLong) refuse({ title: "Message too long", description: tooLong, variant: "error" });
+      if (tooLong) abortSending({ title: "Message too long", description: tooLong, variant: "error" });
       const modelId = outgoing.modelId ?? (await modelForMessage());
       const sent = { ...outgoing, modelId, attachments, key, at: Date.now() };
       if (connectionLost) {
         const isPlain = replaced === null && !attachments && !capsules?.length;
         if (chatId !== null && isPlain && queueMessage(keptAs, { ...sent, chatId })) return;
-        refuse({
+        abortSending({
           title: queued ? "A message is already waiting to send." : "Reconnecting… Send this again once the connection is back.",
         });
       }
@@ -138,7 +138,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
         return onBegun(await request(begin));
       }
       if (replaced !== null) {
-        if (!modelId) refuse(NO_MODEL);
+        if (!modelId) abortSending(NO_MODEL);
         const question = { title: "Replace this message?", confirmLabel: "Replace" };
         const rewind = (agreed: AcceptedLoss) =>
           request((workspace) => workspace.rewindChat(chatId, replaced, agreed, `${key}/rewind`, seen));
@@ -149,7 +149,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
     } catch (error) {
       if (error instanceof NotSentError) throw error;
       if (replaced !== null && isMissingMethodError(error))
-        refuse({ title: "Editing an earlier message isn’t available yet", description: NOT_AVAILABLE_YET_MESSAGE });
+        abortSending({ title: "Editing an earlier message isn’t available yet", description: NOT_AVAILABLE_YET_MESSAGE });
       const title = chatId === null ? "Failed to start conversation" : "Failed to send message";
       showError(title, error, messageLimitDetail(error) ?? undefined);
       throw error;

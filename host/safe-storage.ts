@@ -23,7 +23,6 @@ function key(): Buffer {
 
 export const safeStorage = {
   isEncryptionAvailable: () => process.env.VELMO_HOST_SECRETS !== "off",
-  getSelectedStorageBackend: () => "basic_text" as const,
   encryptString(text: string): Buffer {
     if (!safeStorage.isEncryptionAvailable()) throw new Error("Encryption is not available.");
     const nonce = randomBytes(12);

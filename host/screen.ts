@@ -33,8 +33,6 @@ const displays = () => {
     bounds: area,
     workArea: area,
     size: area,
-    workAreaSize: area,
-    scaleFactor: 1,
   }));
 };
 

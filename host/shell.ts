@@ -49,7 +49,6 @@ export const shell = {
       throw error;
     }
   },
-  beep: () => {},
 };
 
 /** Moves a file or folder, also to another disk. The original is deleted only after it was copied completely. */

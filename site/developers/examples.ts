@@ -4,11 +4,11 @@ const QUESTION = "Suggest a name for my tea shop.";
 export const listModels = (api: string) => `curl ${api}/models \\
   -H "Authorization: Bearer $VELMO_API_KEY"`;
 
-export const firstCall = (api: string, more = "") => `curl ${api}/chat/completions \\
+export const firstCall = (api: string) => `curl ${api}/chat/completions \\
   -H "Authorization: Bearer $VELMO_API_KEY" \\
   -H "Content-Type: application/json" \\
   -d '{
-    "model": "velmo/pro",${more}
+    "model": "velmo/pro",
     "messages": [{"role": "user", "content": "${QUESTION}"}]
   }'`;
 

@@ -1,16 +1,12 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
+import { useNow } from "../foundation/use-now.ts";
 import { formatCountdown } from "./usage-windows.ts";
 
 /** A running countdown to `resetAt`. Calls `onElapsed` once at its end. */
 export function ResetCountdown({ resetAt, onElapsed }: { resetAt: string; onElapsed: () => void }) {
-  const [now, setNow] = useState(Date.now);
   const end = Date.parse(resetAt);
   const isValid = !Number.isNaN(end);
-  useEffect(() => {
-    if (!isValid) return;
-    const timer = setInterval(() => setNow(Date.now()), 1_000);
-    return () => clearInterval(timer);
-  }, [isValid]);
+  const now = useNow(isValid ? 1_000 : null);
   const elapsed = isValid && end <= now;
   const tell = useRef(onElapsed);
   tell.current = onElapsed;

@@ -1,9 +1,9 @@
 import { memo, type ReactNode, type Ref, useImperativeHandle, useRef } from "react";
 import { outputFormatIcon } from "../foundation/output-format-icons.ts";
+import type { VendorBranding } from "../foundation/vendors.ts";
 import { LOGO_SPACER, type Token } from "./tokens.ts";
 
 type ShownToken = Exclude<Token, { kind: "place" }>;
-type Branding = ReadonlyMap<string, { logoUrl?: string; color?: string }>;
 
 /** Access to screen positions that a textarea doesn't provide. */
 export type TokenMirrorHandle = {
@@ -18,7 +18,7 @@ export type TokenMirrorHandle = {
 /** Returns whether the URL may be used as an image source. */
 const isPicture = (url: string) => /^(https?:\/\/|data:image\/)\S+$/i.test(url);
 
-function Logo({ token, branding }: { token: ShownToken; branding: Branding }): ReactNode {
+function Logo({ token, branding }: { token: ShownToken; branding: VendorBranding }): ReactNode {
   if (token.kind === "format") {
     const Icon = outputFormatIcon(token.format.output.icon);
     return <Icon className="composer-logo" />;
@@ -40,7 +40,7 @@ export const TokenMirror = memo(function TokenMirror({
   ref: Ref<TokenMirrorHandle>;
   text: string;
   tokens: readonly ShownToken[];
-  branding: Branding;
+  branding: VendorBranding;
   disabled: boolean;
   ghost: string;
 }) {

@@ -9,6 +9,7 @@ import { lazyComponent } from "../foundation/lazy-component.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, type Setting, useSetting } from "../foundation/setting.ts";
+import { useNow } from "../foundation/use-now.ts";
 import { useStudio } from "../studio/studio-context.tsx";
 import { ModelMenu } from "../studio/top-bar.tsx";
 import {
@@ -42,7 +43,6 @@ import { messageText } from "./queued-message.ts";
 import { ShareChatDialog } from "./share-chat.tsx";
 import { nextPrompts } from "./timeline.ts";
 import { runProgressText } from "./tool-call-labels.ts";
-import { useSeconds } from "./tool-call-rows.tsx";
 import { NextPrompts, Transcript } from "./transcript.tsx";
 import { useChanges } from "./use-changes.ts";
 import { canEdit, isQuestion, useSending } from "./use-sending.ts";
@@ -267,7 +267,7 @@ export function ConversationPanel(props: Props) {
     [userId, working, thinking.shown, chat, apps, getWorkspace, discardable, trailing, undoable, drafts],
   );
 
-  const seconds = useSeconds(working);
+  const seconds = useNow(working ? 1_000 : null);
   const entries = useSyncExternalStore(logs.subscribe, logs.get);
   const banner =
     chatId === null ? null : sending.queued ? (

@@ -1,5 +1,5 @@
 /** Rows for the agent's tool calls and reasoning. Each group is one line that can be expanded. */
-import { type ReactNode, useEffect, useState } from "react";
+import type { ReactNode } from "react";
 import type { AgentToolCall } from "../../../server-api/index.ts";
 import { MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
 import { safeHttpUrl } from "../chat/markdown/safe-http-url.ts";
@@ -204,16 +204,4 @@ export function RunningTools({ stream }: { stream: ChatStream }) {
       </div>
     </StepRow>
   );
-}
-
-/** Returns the current time in ms, updated every second while `active`. */
-export function useSeconds(active: boolean): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    if (!active) return;
-    setNow(Date.now());
-    const timer = setInterval(() => setNow(Date.now()), 1_000);
-    return () => clearInterval(timer);
-  }, [active]);
-  return now;
 }

@@ -1,6 +1,7 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useAutoScroll } from "../chat/auto-scroll.tsx";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
+import { useNow } from "../foundation/use-now.ts";
 import { Button, CircleAlert, Spinner } from "../ui/index.ts";
 import { AnswerFeedback } from "./answer-feedback-prompt.tsx";
 import { DraftBar } from "./change-rows.tsx";
@@ -9,7 +10,7 @@ import { type Chat, type ChatStore, type ChatStream, newStream } from "./chat-st
 import { ChatRow } from "./entry-rows.tsx";
 import { createOpenSteps, OpenSteps } from "./expanded-steps.ts";
 import { buildTimeline, isRequest, type TimelineRow, turnApps, turnEnds } from "./timeline.ts";
-import { RunningTools, ThinkingRow, useSeconds } from "./tool-call-rows.tsx";
+import { RunningTools, ThinkingRow } from "./tool-call-rows.tsx";
 import { isQuestion } from "./use-sending.ts";
 
 const NEAR_TOP = 600;
@@ -151,7 +152,7 @@ function answerAt(row: TimelineRow | undefined, end: number | undefined) {
 
 /** Countdown until the busy model is retried. */
 function BusyModel({ until }: { until: number }) {
-  const left = Math.ceil((until - useSeconds(true)) / 1_000);
+  const left = Math.ceil((until - useNow(1_000)) / 1_000);
   return left > 0 ? <Shimmer role="timer">{`The model is busy, going on in ${left} s`}</Shimmer> : <Shimmer>Thinking</Shimmer>;
 }
 

@@ -3,12 +3,11 @@ import type { DraftEdit } from "../../bridge/records.ts";
 import { createListeners } from "../../common/listeners.ts";
 import { localStore } from "../foundation/storage.ts";
 import { type FilesBridge, getLocalFilesBridge } from "./files-bridge.ts";
-import { isDirty, type OpenFile, type OpenFiles, restored } from "./open-files.ts";
+import { isDirty, type OpenFile, type OpenFiles, restored, settled } from "./open-files.ts";
 
 /** Delay in ms before edits are stored. Short, because the page may close right after a key press. */
 const KEEP_AFTER = 100;
 
-const settled = { status: "ok", saving: false, message: null } as const;
 /** Loads stored edits together with the file versions on which they are based, so that later changes on disk are detected. */
 async function loadStoredEdits(folder: string, bridge: FilesBridge | null): Promise<OpenFiles> {
   const answer = await bridge?.drafts?.(folder).catch(() => null);

@@ -23,7 +23,7 @@ export const isDirty = ({ draft, saved }: OpenFile) => draft !== saved;
 export const isWithin = (path: string, parent: string) =>
   path === parent || path.startsWith(`${parent}/`) || path.startsWith(`${parent}\\`);
 
-const settled = { status: "ok", saving: false, message: null } as const;
+export const settled = { status: "ok", saving: false, message: null } as const;
 const change =
   (path: string, next: (file: OpenFile) => Partial<OpenFile> | null): Change =>
   (state) => {

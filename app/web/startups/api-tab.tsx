@@ -26,6 +26,7 @@ import {
   Rows,
   Sheet,
   StartupsTabLink,
+  StepNumber,
   Steps,
   UsageMeter,
 } from "./parts.tsx";
@@ -118,9 +119,7 @@ export function StartupApiAccessTab() {
             ["Send a request", "Run the example below."],
           ].map(([title, about], index) => (
             <li key={title} className="flex items-center gap-3">
-              <span className="startups-step" data-size="small">
-                {index + 1}
-              </span>
+              <StepNumber number={index + 1} />
               <span>
                 <strong className="block">{title}</strong>
                 <span className="text-base text-ink-soft">{about}</span>

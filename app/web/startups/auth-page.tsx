@@ -21,7 +21,7 @@ import { setSessionToken } from "../foundation/session/token-store.ts";
 import { Button, Card, Notice } from "../ui/index.ts";
 import { STARTUP_PROGRAM_URL } from "./addresses.ts";
 import { Waiting } from "./founders-only.tsx";
-import { Eyebrow, Lede, OutsideLink, PageTitle } from "./parts.tsx";
+import { Eyebrow, Lede, NumberedList, OutsideLink, PageTitle } from "./parts.tsx";
 import { HeaderBar, StartupsFrame } from "./startups-chrome.tsx";
 
 type Mode = "signin" | "signup";
@@ -113,19 +113,9 @@ function StartupsAuthPage({ mode }: { mode: Mode }) {
               See what the program offers
             </OutsideLink>
           </Lede>
-          <ol className="mt-9">
-            {points.map(([name, about], index) => (
-              <li key={name} className="flex gap-4 border-t border-line py-4">
-                <span className="startups-step" data-size="small">
-                  {index + 1}
-                </span>
-                <span>
-                  <strong className="block">{name}</strong>
-                  <span className="text-base text-ink-soft">{about}</span>
-                </span>
-              </li>
-            ))}
-          </ol>
+          <div className="mt-9">
+            <NumberedList items={points} />
+          </div>
           <UsedSquares rows={4} columns={24} every={7} />
         </div>
         {/* In narrow windows, the form comes before the text. */}

@@ -17,6 +17,7 @@ import {
   Facts,
   Lede,
   NextLine,
+  NumberedList,
   OutsideLink,
   PageSection,
   PageTitle,
@@ -26,6 +27,7 @@ import {
   StartupsHelpStrip,
   StartupsTabLink,
   StatusBadge,
+  StepNumber,
   Steps,
   UsageMeter,
 } from "./parts.tsx";
@@ -157,22 +159,6 @@ function PendingOverview({ data, registration }: Applied) {
     </>
   );
 }
-
-const NumberedList = ({ items }: { items: [string, ReactNode][] }) => (
-  <ol>
-    {items.map(([title, about], index) => (
-      <li key={title} className="flex gap-4 border-t border-line py-4">
-        <span className="startups-step" data-size="small">
-          {index + 1}
-        </span>
-        <span>
-          <strong className="block">{title}</strong>
-          <span className="text-base text-ink-soft">{about}</span>
-        </span>
-      </li>
-    ))}
-  </ol>
-);
 
 function workspaceFact({ activeOrg }: StartupDashboardData): Fact {
   if (!activeOrg) return { name: "Workspace", value: "Personal", about: "Personal account" };
@@ -456,12 +442,6 @@ function GetStarted({ access }: AccessProps) {
     </Card>
   );
 }
-const StepNumber = ({ number }: { number: number }) => (
-  <span className="startups-step" data-size="small">
-    {number}
-  </span>
-);
-
 function RejectedOverview({ data, registration }: Applied) {
   const { companyName, rejectionReason, submittedAt, reviewedAt, status } = registration;
   return (

@@ -128,6 +128,26 @@ export function Steps({ label, steps }: { label: string; steps: Step[] }) {
   );
 }
 
+export const StepNumber = ({ number }: { number: number }) => (
+  <span className="startups-step" data-size="small">
+    {number}
+  </span>
+);
+
+export const NumberedList = ({ items }: { items: readonly (readonly [string, ReactNode])[] }) => (
+  <ol>
+    {items.map(([title, about], index) => (
+      <li key={title} className="flex gap-4 border-t border-line py-4">
+        <StepNumber number={index + 1} />
+        <span>
+          <strong className="block">{title}</strong>
+          <span className="text-base text-ink-soft">{about}</span>
+        </span>
+      </li>
+    ))}
+  </ol>
+);
+
 export type Fact = { name: string; value: ReactNode; about?: ReactNode };
 /** Key figures in columns. */
 export function Facts({ facts, columns = 2 }: { facts: Fact[]; columns?: 2 | 4 }) {

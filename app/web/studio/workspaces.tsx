@@ -4,7 +4,7 @@ import type { BrimloMetadata, BrimloSummary } from "../../../server-api/index.ts
 import { isConnectionError } from "../foundation/errors.ts";
 import { lazyComponent } from "../foundation/lazy-component.tsx";
 import { defineList } from "../foundation/list.ts";
-import { openWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
+import { openWorkspace, type WorkspaceStub, withWorkspace } from "../foundation/open-workspace.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -46,16 +46,6 @@ export function useSidebarWorkspaces(): SidebarWorkspaces {
     throw new Error("Sidebar workspaces components must be rendered inside SidebarWorkspacesProvider");
   }
   return workspaces;
-}
-
-/** Runs `work` with a workspace stub and disposes of the stub afterwards. */
-async function onWorkspace<Result>(api: AccountStub, id: string, work: (workspace: WorkspaceStub) => Result) {
-  const workspace = openWorkspace(api, id);
-  try {
-    return await work(workspace);
-  } finally {
-    workspace[Symbol.dispose]();
-  }
 }
 
 const workspaceList = defineQuery(
@@ -164,7 +154,7 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
       workspace: BrimloSummary,
       field: Field,
       value: BrimloSummary[Field],
-      send: (workspace: WorkspaceStub) => unknown,
+      send: (workspace: WorkspaceStub) => PromiseLike<unknown>,
       failure: { log: string; toast: string },
     ) => {
       const { id, [field]: before } = workspace;
@@ -174,7 +164,7 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
         await workspaceList.change([], {
           now: put(value),
           undo: put(before),
-          send: () => onWorkspace(authenticatedApi, id, send),
+          send: () => withWorkspace(authenticatedApi, id, send),
         });
       } catch (error) {
         console.error(failure.log, error);
@@ -218,7 +208,7 @@ export function SidebarWorkspacesProvider({ children }: { children: ReactNode })
   async function remove({ workspace: { id, owner }, removed }: { workspace: BrimloSummary; removed: string }) {
     try {
       if (owner) await authenticatedApi.dismissSharedBrimlo(id);
-      else await onWorkspace(authenticatedApi, id, (workspace) => workspace.deleteSelf());
+      else await withWorkspace(authenticatedApi, id, (workspace) => workspace.deleteSelf());
     } catch (error) {
       console.error("Failed to delete workspace:", error);
       addToast({ title: "Failed to delete workspace", variant: "error" });

@@ -1,19 +1,5 @@
-import { useEffect, useState } from "react";
-
 /** Formats a duration: "15s", or "1m 15s" from one minute. */
 export function formatElapsed(milliseconds: number): string {
   const seconds = Math.max(0, Math.floor(milliseconds / 1_000));
   return seconds < 60 ? `${seconds}s` : `${Math.floor(seconds / 60)}m ${String(seconds % 60).padStart(2, "0")}s`;
-}
-
-/** Returns the current time, updated every `interval` milliseconds. Null stops the timer. */
-export function useNow(interval: number | null): number {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    if (interval === null) return;
-    setNow(Date.now());
-    const timer = setInterval(() => setNow(Date.now()), interval);
-    return () => clearInterval(timer);
-  }, [interval]);
-  return now;
 }

@@ -1,5 +1,6 @@
 /** Collects the files that a task edited, and finds edits that were reverted. */
 import { type EngineMessage, isToolPart } from "../engine/engine-records.ts";
+import { sameItems } from "./timeline.ts";
 import { createsFile, editStats, relativeToFolder, toolCategory, toolFilePath } from "./tool-call-labels.ts";
 
 export type EditedFile = {
@@ -67,7 +68,6 @@ export function parseHunks(patch: string): Hunk[] | null {
   return hunks.length ? hunks : null;
 }
 
-const sameLines = (a: readonly string[], b: readonly string[]) => a.length === b.length && a.every((line, at) => line === b[at]);
 const reverses = (later: readonly Hunk[], earlier: readonly Hunk[]) =>
   later.length === earlier.length &&
   later.every((hunk, at) => {
@@ -77,8 +77,8 @@ const reverses = (later: readonly Hunk[], earlier: readonly Hunk[]) =>
       hunk.after.length > 0 &&
       hunk.oldStart === other.newStart &&
       hunk.newStart === other.oldStart &&
-      sameLines(hunk.before, other.after) &&
-      sameLines(hunk.after, other.before)
+      sameItems(hunk.before, other.after) &&
+      sameItems(hunk.after, other.before)
     );
   });
 

@@ -78,10 +78,10 @@ export function within(element: Element, outer: Place): Place {
     ...(direction && { isRightToLeft: direction === "auto" ? undefined : direction === "rtl" }),
   };
 }
-const movedIn = (place: Place, steps = 1): Place => ({
+const movedIn = (place: Place): Place => ({
   ...place,
-  indent: Math.min(MAX_STEPS, place.indent + steps),
-  width: Math.max(STEP_PIXELS, place.width - steps * STEP_PIXELS),
+  indent: Math.min(MAX_STEPS, place.indent + 1),
+  width: Math.max(STEP_PIXELS, place.width - STEP_PIXELS),
 });
 
 const isBlock = (node: Node): node is Element => node instanceof Element && node.matches(BLOCKS);

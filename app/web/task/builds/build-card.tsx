@@ -2,6 +2,7 @@ import { memo, useId, useState } from "react";
 import type { BuildArtifact, BuildSnapshot, ToolchainProgress } from "../../../bridge/records.ts";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { showInFolderAction } from "../../foundation/file-transfers.ts";
+import { useNow } from "../../foundation/use-now.ts";
 import {
   addToast,
   Button,
@@ -19,7 +20,6 @@ import {
   TriangleAlert,
   X,
 } from "../../ui/index.ts";
-import { useNow } from "../clock.ts";
 import { showError } from "../show-error.ts";
 import {
   autoBuildLine,

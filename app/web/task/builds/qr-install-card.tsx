@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { encode } from "uqr";
+import { useNow } from "../../foundation/use-now.ts";
 import { CircleCheck, IconButton, Spinner, X } from "../../ui/index.ts";
-import { useNow } from "../clock.ts";
 import { formatBuildClock } from "./build-labels.ts";
 import { type BuildBridge, useBuildHere } from "./folder-build.ts";
 
@@ -94,7 +94,7 @@ function InstallSteps({ url, expiresAt }: { url: string; expiresAt: number }) {
   );
 }
 
-function InstallQrCode({ text, size = 176 }: { text: string; size?: number }) {
+function InstallQrCode({ text }: { text: string }) {
   const { data, width } = useMemo(() => {
     const code = encode(text, { ecc: "M", border: 2 });
     const dark = code.data.flatMap((row, y) => row.flatMap((isDark, x) => (isDark ? `M${x} ${y}h1v1h-1z` : [])));
@@ -106,8 +106,8 @@ function InstallQrCode({ text, size = 176 }: { text: string; size?: number }) {
       role="img"
       aria-label="QR code to install the app"
       className="flex-none rounded-control"
-      width={size}
-      height={size}
+      width={176}
+      height={176}
       viewBox={`0 0 ${width} ${width}`}
       shapeRendering="crispEdges"
     >

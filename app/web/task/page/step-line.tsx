@@ -1,7 +1,8 @@
 import { quietTaskNotice } from "../../engine/engine-errors.ts";
+import { useNow } from "../../foundation/use-now.ts";
 import { Spinner, TriangleAlert } from "../../ui/index.ts";
 import type { LocalChatState } from "../chat-state.ts";
-import { formatElapsed, useNow } from "../clock.ts";
+import { formatElapsed } from "../clock.ts";
 import { NoticeRow } from "./notice-row.tsx";
 
 export type Step = { text: string; since?: number };

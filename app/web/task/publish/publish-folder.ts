@@ -185,8 +185,8 @@ async function writeSiteAppCode(overseer: WorkspaceStub, root: string, files: Re
   }
 }
 
-const splitIntoPieces = (text: string, size = PIECE_CHARS) =>
-  Array.from({ length: Math.ceil(text.length / size) }, (_, index) => text.slice(index * size, (index + 1) * size));
+const splitIntoPieces = (text: string) =>
+  Array.from({ length: Math.ceil(text.length / PIECE_CHARS) }, (_, at) => text.slice(at * PIECE_CHARS, (at + 1) * PIECE_CHARS));
 /** Size of the decoded data. The file may have changed since it was listed. */
 const bytesIn = (base64: string) => (base64.length / 4) * 3 - (/=*$/.exec(base64.slice(-2))?.[0].length ?? 0);
 

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import type { CommandEntry, OutputPiece } from "../../../../bridge/records.ts";
+import { useNow } from "../../../foundation/use-now.ts";
 import { FlaskConical, Pill, SquareTerminal } from "../../../ui/index.ts";
-import { useNow } from "../../clock.ts";
 import { ActivityCard } from "./activity-card.tsx";
 import { commandStatus, outputTail } from "./activity-labels.ts";
 

@@ -10,8 +10,7 @@ export type ChangeRow = Omit<FileChange, "status"> & {
   managed: boolean;
 };
 
-type Reported = { file: string; status?: string; additions: number; deletions: number; patch?: string };
-const reportedRow = (folder: string) => (change: Reported) => ({
+const reportedRow = (folder: string) => (change: SessionDiff) => ({
   path: relativeToFolder(change.file, folder).replaceAll("\\", "/"),
   status: change.status ?? "",
   additions: change.additions,

@@ -1,5 +1,5 @@
-import { useEffect, useState } from "react";
 import { samePath } from "../../../engine/paths.ts";
+import { useNow } from "../../../foundation/use-now.ts";
 import { Spinner } from "../../../ui/index.ts";
 import type { PrintedLine } from "../../use-local-workspace.ts";
 
@@ -16,11 +16,7 @@ type Props = {
 
 /** A running step with its elapsed time and last output line. */
 export function Progress({ label, since, logs, folder }: Props) {
-  const [now, setNow] = useState(Date.now);
-  useEffect(() => {
-    const clock = setInterval(() => setNow(Date.now()), 1_000);
-    return () => clearInterval(clock);
-  }, []);
+  const now = useNow(1_000);
   const seconds = since ? Math.floor((now - since) / 1_000) : 0;
   const last = logs.findLast(({ dir, line }) => line.trim() && (!dir || samePath(dir, folder)));
   return (

@@ -13,6 +13,7 @@ import {
   Field,
   type Icon,
   Plug,
+  SingleFileInput,
   Sparkles,
   Spinner,
   TextInput,
@@ -224,17 +225,7 @@ function AvatarButton({ onChange }: { onChange: (picture: Uint8Array) => void })
       <span className="text-small text-ink-soft" aria-hidden="true">
         {preview ? "Change" : "Add photo"}
       </span>
-      <input
-        ref={chooser}
-        type="file"
-        accept="image/*"
-        hidden
-        onChange={(event) => {
-          void choose(event.currentTarget.files?.[0]);
-          // Reset the input, so that choosing the same file again fires a change event.
-          event.currentTarget.value = "";
-        }}
-      />
+      <SingleFileInput ref={chooser} accept="image/*" onFile={choose} />
     </div>
   );
 }

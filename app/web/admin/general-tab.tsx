@@ -12,7 +12,7 @@ import { SiteLogo } from "../foundation/look/site-logo.tsx";
 import { DEFAULT_ACCENT_COLOR } from "../foundation/look/theme.ts";
 import { cacheBustUrl } from "../foundation/server-config.tsx";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
-import { addToast, Button, Notice, TextArea, TextInput } from "../ui/index.ts";
+import { addToast, Button, Notice, SingleFileInput, TextArea, TextInput } from "../ui/index.ts";
 import { updateCachedSettings } from "./use-admin.ts";
 import type { Section, TextSections } from "./use-text-settings.ts";
 
@@ -291,9 +291,6 @@ function Logo({ admin, url }: { admin: AdminStub; url: string | null }) {
       setBusy(null);
     }
   }
-  function choose(file: File | undefined) {
-    if (file) void change("upload", () => prepareSiteLogo(file), "Logo saved", "Failed to save logo");
-  }
   return (
     <Sheet
       title="Logo"
@@ -315,19 +312,12 @@ function Logo({ admin, url }: { admin: AdminStub; url: string | null }) {
             Restore default
           </Button>
         )}
-        <input
+        <SingleFileInput
           ref={chooser}
-          type="file"
           accept="image/png,image/jpeg,image/webp,image/svg+xml"
           aria-label="Logo file"
-          hidden
           disabled={busy !== null}
-          onChange={(event) => {
-            const file = event.currentTarget.files?.[0];
-            // Without this, choosing the same image again fires no `change` event.
-            event.currentTarget.value = "";
-            choose(file);
-          }}
+          onFile={(file) => void change("upload", () => prepareSiteLogo(file), "Logo saved", "Failed to save logo")}
         />
       </div>
     </Sheet>

@@ -21,6 +21,7 @@ import {
   Menu,
   MenuItem,
   nameHue,
+  SingleFileInput,
   Skeleton,
   Star,
   Upload,
@@ -180,20 +181,7 @@ function useUpload(api: AccountStub, onDone: () => void) {
   return {
     busy,
     choose: () => input.current?.click(),
-    chooser: (
-      <input
-        ref={input}
-        type="file"
-        accept=".brimlo"
-        hidden
-        onChange={({ currentTarget }) => {
-          const [file] = currentTarget.files ?? [];
-          if (file) void send(file);
-          // Without this, choosing the same file again fires no `change` event.
-          currentTarget.value = "";
-        }}
-      />
-    ),
+    chooser: <SingleFileInput ref={input} accept=".brimlo" onFile={send} />,
   };
 }
 

@@ -3,6 +3,7 @@
  * character when typing, moving the caret and deleting.
  */
 import type { GatekeeperDescription, MessageCapsule, OutputFormat, SlashCommand } from "../../../server-api/index.ts";
+import { changedRange } from "../foundation/changed-range.ts";
 import type { VendorBranding } from "../foundation/vendors.ts";
 
 type Span = { start: number; length: number };
@@ -136,13 +137,7 @@ export function reconcileEdit(draft: Draft, text: string, caret: number | null, 
 
 /** Finds the edited range: the old text from `from` to `oldEnd` became the new text from `from` to `newEnd`. */
 function changedRegion(old: string, text: string, caret: number | null) {
-  let from = 0;
-  while (from < old.length && from < text.length && old[from] === text[from]) from++;
-  let [oldEnd, newEnd] = [old.length, text.length];
-  while (oldEnd > from && newEnd > from && old[oldEnd - 1] === text[newEnd - 1]) {
-    oldEnd--;
-    newEnd--;
-  }
+  const { start: from, end: oldEnd, newEnd } = changedRange(old, text);
   // When a repeated character is typed, only the caret shows which one is new.
   const back = caret === null ? 0 : newEnd - caret;
   const fits = back > 0 && from - back >= 0 && old.slice(oldEnd - back, oldEnd) === text.slice(newEnd - back, newEnd);

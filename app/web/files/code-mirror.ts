@@ -3,6 +3,7 @@ import { history, historyField, historyKeymap } from "@codemirror/commands";
 import { Compartment, EditorState, type Extension } from "@codemirror/state";
 import { EditorView, highlightSpecialChars, keymap, lineNumbers } from "@codemirror/view";
 import { baseName } from "../engine/paths.ts";
+import { changedRange } from "../foundation/changed-range.ts";
 import { editorKeys, editorLook } from "./editor-theme.ts";
 import { languageForFileName } from "./languages.ts";
 import { lineEndOf, restoreLineEndings } from "./line-endings.ts";
@@ -66,13 +67,8 @@ export function createEditor({ parent, path, text, memory, onChange, onSave }: O
       lineEnd = lineEndOf(text);
       const { state } = view;
       const next = state.toText(text);
-      const [old, wanted] = [state.doc.toString(), next.toString()];
-      const shorter = Math.min(old.length, wanted.length);
-      let start = 0;
-      while (start < shorter && old[start] === wanted[start]) start++;
-      let end = 0;
-      while (end < shorter - start && old.at(-1 - end) === wanted.at(-1 - end)) end++;
-      view.dispatch({ changes: { from: start, to: old.length - end, insert: next.slice(start, wanted.length - end) } });
+      const { start, end, newEnd } = changedRange(state.doc.toString(), next.toString());
+      view.dispatch({ changes: { from: start, to: end, insert: next.slice(start, newEnd) } });
     },
     reveal(line: number) {
       const { from } = view.state.doc.line(Math.min(Math.max(1, line), view.state.doc.lines));

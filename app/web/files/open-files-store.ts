@@ -1,6 +1,7 @@
 /** Stores the open files of each folder. Unsaved edits survive closing the page: the desktop shell stores them encrypted. */
 import type { DraftEdit } from "../../bridge/records.ts";
 import { createListeners } from "../../common/listeners.ts";
+import { changedRange } from "../foundation/changed-range.ts";
 import { localStore } from "../foundation/storage.ts";
 import { type FilesBridge, getLocalFilesBridge } from "./files-bridge.ts";
 import { isDirty, type OpenFile, type OpenFiles, restored, settled } from "./open-files.ts";
@@ -24,15 +25,10 @@ function loadLegacyEdits(folder: string): OpenFiles {
   }
 }
 
-/** Returns the single range in which the draft differs from the saved text. It is small enough to be sent while the page closes. */
+/** Returns only the changed range of the text, which is small enough to be sent while the page closes. */
 function editOf({ saved, draft, version, bom }: OpenFile): DraftEdit {
-  const shorter = Math.min(saved.length, draft.length);
-  let start = 0;
-  while (start < shorter && saved[start] === draft[start]) start++;
-  let alike = 0;
-  while (alike < shorter - start && saved.at(-1 - alike) === draft.at(-1 - alike)) alike++;
-  const insert = draft.slice(start, draft.length - alike);
-  return { version, bom, start, end: saved.length - alike, insert, ...(version === null && { saved }) };
+  const { start, end, newEnd } = changedRange(saved, draft);
+  return { version, bom, start, end, insert: draft.slice(start, newEnd), ...(version === null && { saved }) };
 }
 
 const folders = new Map<string, ReturnType<typeof makeStore>>();

@@ -11,6 +11,7 @@ import {
   IconButton,
   Notice,
   Pencil,
+  SingleFileInput,
   Skeleton,
   Spinner,
   TextInput,
@@ -70,8 +71,7 @@ function Photo({ userId, name }: { userId: string; name: string }) {
       setBusy(false);
     }
   }
-  function upload(file: File | undefined) {
-    if (!file) return;
+  function upload(file: File) {
     if (!file.type.startsWith("image/")) return addToast({ title: "Please select an image file", variant: "error" });
     const send = async () => {
       const picture = await prepareAvatarImage(file);
@@ -118,18 +118,7 @@ function Photo({ userId, name }: { userId: string; name: string }) {
       <Button disabled={busy} onClick={choose}>
         {shown ? "Change photo" : "Upload photo"}
       </Button>
-      <input
-        ref={chooser}
-        type="file"
-        accept="image/*"
-        aria-label="Photo"
-        hidden
-        onChange={(event) => {
-          upload(event.currentTarget.files?.[0]);
-          // Without this, choosing the same image again fires no `change` event.
-          event.currentTarget.value = "";
-        }}
-      />
+      <SingleFileInput ref={chooser} accept="image/*" aria-label="Photo" onFile={upload} />
     </div>
   );
 }

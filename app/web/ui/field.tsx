@@ -111,3 +111,18 @@ export function PasswordInput({ className = "", disabled, ...props }: ComponentP
     </div>
   );
 }
+
+/** Hidden input for one file. Open it with `click()`. */
+export const SingleFileInput = ({ onFile, ...props }: ComponentProps<"input"> & { onFile: (file: File) => void }) => (
+  <input
+    {...props}
+    type="file"
+    hidden
+    onChange={({ currentTarget }) => {
+      const [file] = currentTarget.files ?? [];
+      // Without this, choosing the same file again fires no `change` event.
+      currentTarget.value = "";
+      if (file) onFile(file);
+    }}
+  />
+);

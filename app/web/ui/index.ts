@@ -8,7 +8,7 @@ export { Checkbox, RadioGroup, SegmentedControl, Switch, ViewToggle } from "./ch
 export { Card, Disclosure, EmptyState, Row, ScrollArea, SectionLabel } from "./containers.tsx";
 export { ConfirmDialog, Dialog } from "./dialog.tsx";
 export { Drawer } from "./drawer.tsx";
-export { Field, PasswordInput, SearchInput, TextArea, TextInput } from "./field.tsx";
+export { Field, PasswordInput, SearchInput, SingleFileInput, TextArea, TextInput } from "./field.tsx";
 export { focusIfLost, focusNext, focusOnArrival, returnFocus } from "./focus-restoration.ts";
 export * from "./icons.ts";
 export { isApple, keyLabel } from "./keys.ts";

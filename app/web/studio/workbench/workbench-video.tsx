@@ -1,5 +1,5 @@
 import { type DragEvent, type FormEvent, useEffect, useRef, useState } from "react";
-import { Button, Notice, TextInput, Video } from "../../ui/index.ts";
+import { Button, Notice, SingleFileInput, TextInput, Video } from "../../ui/index.ts";
 import { type PanelTab, useWorkbench } from "./workbench.ts";
 
 /** Matches URLs of video files by their extension. */
@@ -64,18 +64,7 @@ export function VideoTab({ tab }: { tab: PanelTab }) {
         playFile(event.dataTransfer.files[0]);
       }}
     >
-      <input
-        ref={picker}
-        type="file"
-        accept="video/*"
-        hidden
-        aria-label="Video file"
-        onChange={({ currentTarget }) => {
-          playFile(currentTarget.files?.[0]);
-          // Reset the input, so that choosing the same file again fires a change event.
-          currentTarget.value = "";
-        }}
-      />
+      <SingleFileInput ref={picker} accept="video/*" aria-label="Video file" onFile={playFile} />
       {source ? (
         <>
           <header className="flex h-11 flex-none items-center gap-2 px-3">

@@ -1,8 +1,6 @@
 import { useEffect, useState } from "react";
-import { showInFolderAction } from "../../foundation/file-transfers.ts";
-import { addToast, Button, KeyRound, Smartphone } from "../../ui/index.ts";
-import { showError } from "../show-error.ts";
-import { ToolchainProgressBar } from "./build-card.tsx";
+import { Button, KeyRound, Smartphone } from "../../ui/index.ts";
+import { reportSaving, ToolchainProgressBar } from "./build-card.tsx";
 import { type FolderBuild, useBuildHere, useBuildView } from "./folder-build.ts";
 
 type Props = {
@@ -31,20 +29,7 @@ function Actions({ build, busy, lastShown }: Props & { build: FolderBuild }) {
 
   async function backUp() {
     setIsBackingUp(true);
-    try {
-      const saved = await build.bridge.exportKey(dir);
-      if (saved.ok)
-        addToast({
-          title: "Signing key backed up",
-          description: saved.path,
-          variant: "success",
-          action: showInFolderAction(saved.path),
-        });
-      else if (!saved.canceled)
-        addToast({ title: "Could not back up the signing key", description: saved.error, variant: "error" });
-    } catch (error) {
-      showError("Could not back up the signing key", error);
-    }
+    await reportSaving(build.bridge.exportKey(dir), "Signing key backed up", "Could not back up the signing key");
     setIsBackingUp(false);
   }
 

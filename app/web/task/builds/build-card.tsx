@@ -1,5 +1,5 @@
 import { memo, useId, useState } from "react";
-import type { BuildArtifact, BuildSnapshot, ToolchainProgress } from "../../../bridge/records.ts";
+import type { BuildArtifact, BuildSnapshot, SavedBackup, ToolchainProgress } from "../../../bridge/records.ts";
 import { copyToClipboard } from "../../foundation/clipboard.ts";
 import { showInFolderAction } from "../../foundation/file-transfers.ts";
 import { useNow } from "../../foundation/use-now.ts";
@@ -247,6 +247,17 @@ type ActionsProps = {
   onInstall: () => void;
 };
 
+/** Shows a toast when a file was saved, or why it wasn't. */
+export async function reportSaving(saving: Promise<SavedBackup>, done: string, failed: string) {
+  try {
+    const saved = await saving;
+    if (saved.ok) addToast({ title: done, description: saved.path, variant: "success", action: showInFolderAction(saved.path) });
+    else if (!saved.canceled) addToast({ title: failed, description: saved.error, variant: "error" });
+  } catch (error) {
+    showError(failed, error);
+  }
+}
+
 /** Buttons for the files of a build, including files that failed a check. */
 function ResultActions({ artifacts, isReady, build, folder, onRebuild, isInstalling, onInstall }: ActionsProps) {
   const { bridge } = build;
@@ -256,14 +267,7 @@ function ResultActions({ artifacts, isReady, build, folder, onRebuild, isInstall
 
   async function save(file: string) {
     setIsSaving(true);
-    try {
-      const saved = await bridge.saveArtifact(folder, file);
-      if (saved.ok)
-        addToast({ title: "APK saved", description: saved.path, variant: "success", action: showInFolderAction(saved.path) });
-      else if (!saved.canceled) addToast({ title: "Could not save the APK", description: saved.error, variant: "error" });
-    } catch (error) {
-      showError("Could not save the APK", error);
-    }
+    await reportSaving(bridge.saveArtifact(folder, file), "APK saved", "Could not save the APK");
     setIsSaving(false);
   }
   async function open() {

@@ -6,6 +6,7 @@ import * as Y from "yjs";
 import { fileId } from "../../../common/code-document.ts";
 import { editorKeys } from "../../files/editor-theme.ts";
 import { languageForFileName } from "../../files/languages.ts";
+import { changedRange } from "../../foundation/changed-range.ts";
 import { pastedLines, windowsLines } from "./crlf-lines.ts";
 import { codeEditor, foldingByIndent, READ_ONLY } from "./editor-parts.ts";
 import { hasRoom } from "./files.ts";
@@ -21,13 +22,8 @@ function memoryOf(text: Y.Text): EditorMemory {
 
 /** Maps positions from one text to another one that differs in one range. */
 function placesIn(before: string, after: string): (at: number) => number {
-  const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before[start] === after[start]) start++;
-  let end = 0;
-  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++;
-  return (at) =>
-    at <= start ? at : at >= before.length - end ? at + after.length - before.length : Math.min(at, after.length - end);
+  const { start, end, newEnd } = changedRange(before, after);
+  return (at) => (at <= start ? at : at >= end ? at + newEnd - end : Math.min(at, newEnd));
 }
 
 /** Cursor position of the person, relative to the character before it. Valid in every document that contains this character. */

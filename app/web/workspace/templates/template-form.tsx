@@ -1,9 +1,9 @@
 import type { RpcStub } from "capnweb";
-import { type ChangeEvent, type FormEvent, useEffect, useRef, useState } from "react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import type { BlueprintAnnotation, Brimlo, WorkspaceBlueprint } from "../../../../server-api/index.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
 import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
-import { addToast, Button, Notice, TextArea, TextInput } from "../../ui/index.ts";
+import { addToast, Button, Notice, SingleFileInput, TextArea, TextInput } from "../../ui/index.ts";
 import { type BindingAnnotationData, BindingAnnotationEditor, loadBindingAnnotation } from "../bindings/binding-annotation.tsx";
 import { prepareBlueprintScreenshot } from "./prepare-screenshot.ts";
 
@@ -87,11 +87,7 @@ export function TemplateForm({ overseer, brimlo, outputId, workspaceTitle, editi
     return () => onState("untouched");
   }, [state, onState]);
 
-  async function pick({ target }: ChangeEvent<HTMLInputElement>) {
-    const file = target.files?.[0];
-    // Without this, choosing the same file again wouldn't fire an event.
-    target.value = "";
-    if (!file) return;
+  async function pick(file: File) {
     if (!file.type.startsWith("image/")) return addToast({ title: "Please select an image file.", variant: "error" });
     setProcessing(true);
     try {
@@ -161,7 +157,7 @@ export function TemplateForm({ overseer, brimlo, outputId, workspaceTitle, editi
           <Button size="small" disabled={busy} onClick={() => picker.current?.click()}>
             {processing ? "Processing..." : shown ? "Change" : "Upload"}
           </Button>
-          <input ref={picker} type="file" accept="image/*" hidden aria-label="Screenshot file" onChange={pick} />
+          <SingleFileInput ref={picker} accept="image/*" aria-label="Screenshot file" onFile={pick} />
         </div>
         {shown && (
           <img

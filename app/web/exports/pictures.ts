@@ -1,4 +1,4 @@
-import { fromBase64 } from "../foundation/base64.ts";
+import { decodeBase64 } from "../foundation/base64.ts";
 import { jpegSegments, readJpegSize, readPngSize } from "../foundation/look/image-size.ts";
 
 /** Image in a format that Office programs support. */
@@ -71,7 +71,7 @@ export async function dataUrlImage(text: string, transcode: Transcoder): Promise
   let extension = kind.toLowerCase().replace("jpg", "jpeg") as ImageAsset["extension"] | "webp";
   let bytes: Uint8Array | null;
   try {
-    bytes = fromBase64(address.slice(address.indexOf(",") + 1));
+    bytes = decodeBase64(address.slice(address.indexOf(",") + 1));
   } catch {
     return null;
   }
@@ -95,7 +95,7 @@ export function readSvg(address: string): Element | null {
   const [, isBase64, data] = /^\s*data:image\/svg\+xml[^,]*?(;base64)?,(.*)$/is.exec(address) ?? [];
   if (!data) return null;
   try {
-    const text = isBase64 ? new TextDecoder().decode(fromBase64(data)) : decodeURIComponent(data);
+    const text = isBase64 ? new TextDecoder().decode(decodeBase64(data)) : decodeURIComponent(data);
     return new DOMParser().parseFromString(text, "image/svg+xml").documentElement;
   } catch {
     return null;

@@ -4,7 +4,7 @@ import { type ReactNode, useEffect, useMemo, useState } from "react";
 import { decodeText } from "../../common/decode-text.ts";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { baseName } from "../engine/paths.ts";
-import { fromBase64 } from "../foundation/base64.ts";
+import { decodeBase64 } from "../foundation/base64.ts";
 import { lazyComponent } from "../foundation/lazy-component.tsx";
 import { Button, ExternalLink, FileIcon, FolderOpen } from "../ui/index.ts";
 import { type FileKind, fileKindWording } from "./file-kinds.ts";
@@ -62,7 +62,7 @@ const failed = (error: string) => ({ ok: false as const, error });
 function PreviewOfBytes({ kind, refreshKey, ...place }: Place & { kind: FileKind; refreshKey: unknown }) {
   const { files, folder, path } = place;
   const [answer, setAnswer] = useState<PreviewAnswer | null>(null);
-  const bytes = useMemo(() => (kind !== "image" && answer?.ok ? fromBase64(answer.base64) : null), [kind, answer]);
+  const bytes = useMemo(() => (kind !== "image" && answer?.ok ? decodeBase64(answer.base64) : null), [kind, answer]);
   useEffect(() => {
     if (!files.preview) return;
     let current = true;

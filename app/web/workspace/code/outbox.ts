@@ -1,5 +1,5 @@
 import * as Y from "yjs";
-import { fromBase64, toBase64 } from "../../foundation/base64.ts";
+import { decodeBase64, toBase64 } from "../../foundation/base64.ts";
 import { friendlyErrorMessage, isConnectionError } from "../../foundation/errors.ts";
 import { localStore } from "../../foundation/storage.ts";
 
@@ -197,7 +197,7 @@ function keep(workspaceId: string, waiting: PendingCodeUpdate[]): boolean {
   return localStore.get(key) === kept;
 }
 const keptAt = (key: string): PendingCodeUpdate[] =>
-  ((localStore.read(key) ?? []) as Kept).map(({ update, chatId }) => ({ update: fromBase64(update), chatId }));
+  ((localStore.read(key) ?? []) as Kept).map(({ update, chatId }) => ({ update: decodeBase64(update), chatId }));
 const keysOfOthers = (workspaceId: string) => localStore.keys(keyOf(workspaceId, "")).filter((key) => key !== keyOf(workspaceId));
 
 /** Pages whose lock this page is waiting for. */

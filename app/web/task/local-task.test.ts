@@ -89,3 +89,37 @@ test("a message that the engine would ignore because the clock was set back isn'
   expect(sent).toEqual(["/session/ses_1/prompt_async"]);
   task.end();
 });
+
+test("if the engine stops while the task is loading, the page says so, and its chat loads from the next engine", async () => {
+  const data: Record<string, unknown> = {
+    "/session/ses_1": { directory: "/shop" },
+    "/session/ses_1/message": [said("asked", "user")],
+  };
+  let emit = (_type: string) => {};
+  let stopEngine = () => {};
+  const stopped = new Promise<void>((resolve) => {
+    stopEngine = resolve;
+  });
+  const bridge = {
+    start: async () => ({ ok: true }),
+    onEvent(listen: (event: unknown) => void) {
+      emit = (type) => listen({ type, properties: {} });
+      return () => {};
+    },
+    workspace: { action: async () => null, get: async () => ({}) },
+    async call(_method: string, path: string) {
+      if (!(path in data)) await stopped;
+      return path in data ? { ok: true, status: 200, data: data[path] } : { ok: false, reason: "stopped" };
+    },
+  } as unknown as LocalBridge;
+  const task = createLocalTask("ses_1", bridge);
+  task.follow();
+  await new Promise((resolve) => setTimeout(resolve));
+  emit("engine.stopped");
+  stopEngine();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(task.get().phase).toMatchObject({ kind: "unavailable", message: "The coding engine on this computer stopped." });
+  emit("engine.started");
+  await vi.waitFor(() => expect(task.get().phase.kind).toBe("ready"));
+  task.end();
+});

@@ -124,7 +124,8 @@ export function createLocalTask(id: string, bridge: LocalBridge | null) {
     };
     readTask(bridge, id, known()?.directory).then(
       ({ session, chat, whole, folderGone }) => {
-        if (!current) return;
+        // Responses of an engine that has stopped since don't make the task ready. The next engine's start loads it again.
+        if (!current || isStopped) return;
         const events = held ?? [];
         held = null;
         const end = chat.messages[0]?.info.id;

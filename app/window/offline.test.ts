@@ -8,6 +8,14 @@ afterEach(() => void vi.useRealTimers());
 
 test.each([
   ["never answers", () => {}, 1],
+  [
+    "answers late again, after the person was told",
+    (page: EventEmitter) => {
+      page.emit("did-navigate", {}, "file:///velmo/offline.html?reason=server", -1);
+      page.emit("did-start-navigation", { url: "https://velmo.example/", isMainFrame: true, isSameDocument: false });
+    },
+    0,
+  ],
   ["answers late", (page: EventEmitter) => page.emit("did-navigate", {}, "https://velmo.example/", 200), 0],
   ["became a download", (page: EventEmitter) => Object.assign(page, { isLoadingMainFrame: () => false }), 0],
 ])("a studio URL that %s", (_what, happens, shown) => {

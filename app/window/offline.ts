@@ -17,13 +17,16 @@ export function showOfflineWhenUnreachable(page: WebContents, { uiUrl, file }: {
   const show = (query: Record<string, string>) => void page.loadFile(file, { query }).catch(() => {});
 
   let waiting: NodeJS.Timeout | undefined;
+  /** Whether the page already says that the server doesn't respond. */
+  let isReported = false;
   page.on("did-start-navigation", ({ url, isMainFrame, isSameDocument }) => {
     if (!isMainFrame || isSameDocument) return;
     clearTimeout(waiting);
     if (!isUiOrigin(url, uiUrl)) return;
     waiting = setTimeout(() => {
-      // A URL that turned into a download leaves the page unchanged.
-      if (!page.isDestroyed() && page.isLoadingMainFrame()) show({ reason: "server" });
+      // Showing the report cancels the load. The report's own retries may then take as long as the server needs. A URL that turned into a
+      // download leaves the page unchanged.
+      if (!isReported && !page.isDestroyed() && page.isLoadingMainFrame()) show({ reason: "server" });
     }, RESPONSE_TIMEOUT);
   });
   page.on("did-fail-load", (_event, code, _description, address, isMainFrame) => {
@@ -33,6 +36,7 @@ export function showOfflineWhenUnreachable(page: WebContents, { uiUrl, file }: {
   });
   page.on("did-navigate", (_event, address, status) => {
     clearTimeout(waiting);
+    isReported = address.endsWith("?reason=server");
     if (isGatewayFailure(address, status, uiUrl)) show({ reason: "server" });
   });
 }

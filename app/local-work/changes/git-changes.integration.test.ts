@@ -127,8 +127,13 @@ test("an undo preserves a merge that the task resolves, reports it, and the next
 
 test("pulled files are recognised after a crash, too", async () => {
   await tracker.begin("ses_1", dir);
-  void tool(() => new Promise(() => {}), { command: "git pull -q" });
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  await new Promise<void>((begin) => {
+    const untilCrash = () => {
+      begin();
+      return new Promise(() => {});
+    };
+    void tool(untilCrash, { command: "git pull -q" });
+  });
   await tracker.settled();
   await work(`git pull -q; ${EDIT}`);
   restart();
@@ -176,6 +181,14 @@ test.each([
 ])("if Git merged others' work with the task's, an undo removes only the task's: %s", async (_, commands) => {
   expect(await undoAfter(...commands)).toEqual(["site.css"]);
   expect(text("site.css")).toBe(numbered({ 1: "theirs" }));
+});
+
+test("while Git slowly replaces a file, the file doesn't count as deleted by the task", async () => {
+  run(`git config filter.slow.smudge 'sleep 1.5; cat' && git config filter.slow.clean cat
+    echo 'site.css filter=slow' > .git/info/attributes`);
+  const commands = ["git checkout -qb work", MINE, COMMIT, "git checkout -q main", "git merge -q --no-edit work"];
+  expect(await undoAfter(...commands)).toEqual(["site.css"]);
+  expect(text("site.css")).toBe(numbered());
 });
 
 test.each([["git pull -q --rebase --autostash 2>&1"], ["git stash -q", "git pull -q", "git stash pop -q"]])(

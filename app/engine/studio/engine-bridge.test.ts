@@ -30,6 +30,7 @@ const server = createServer(async (request, response) => {
   if (request.url?.includes("prompt_async")) response.once("finish", () => events.emit("event", told));
 });
 let origin: string | null = null;
+let onStop = () => {};
 
 const bridge = createEngineBridge({
   codeServerOrigin: () => origin,
@@ -42,7 +43,13 @@ const bridge = createEngineBridge({
   addLiveTexts: () => {},
   names: { give: () => {} },
   waitUntilStored: createStoredMessages({ on: events.on.bind(events) as never }),
-  stops: { stop: async (id) => void log.push(`stop ${id}`), readyFor: async () => {} },
+  stops: {
+    stop: async (id) => {
+      log.push(`stop ${id}`);
+      onStop();
+    },
+    readyFor: async () => {},
+  },
   requests: { open: () => [], answer: async (id) => id === "per_open", answerTo: () => "denied" },
 });
 const call = (method: unknown, path: unknown, query?: unknown, body?: unknown) =>
@@ -117,6 +124,16 @@ test("allowed requests arrive as the studio sent them, without unknown parameter
     `POST /session/ses_a/prompt_async application/json ${JSON.stringify({ ...picture({}), scopedFor: "ses_a" })}`,
     `GET /file?directory=${folder}&path=a%2F...`,
   ]);
+});
+
+test("a task is deleted in the engine that replaced a frozen one when the task was stopped", async () => {
+  const replacement = origin;
+  origin = "http://127.0.0.1:1";
+  onStop = () => {
+    origin = replacement;
+  };
+  expect(await call("DELETE", "/session/ses_a")).toMatchObject({ ok: true });
+  onStop = () => {};
 });
 
 test("reports a moved or deleted folder as gone; its tasks can still be read, stopped and deleted", async () => {

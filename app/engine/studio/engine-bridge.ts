@@ -111,8 +111,10 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
         console.warn(`[velmo] refused a task folder the user did not choose: ${directory}`);
         throw new Error("Not allowed: that folder was not chosen in Velmo.");
       }
-      const origin = codeServerOrigin();
-      if (!origin) return { ok: false, status: 0, reason: "stopped" };
+      const first = codeServerOrigin();
+      if (!first) return { ok: false, status: 0, reason: "stopped" };
+      /** Stopping a task may replace a frozen engine, so each request needs the current one. */
+      const currentOrigin = () => codeServerOrigin() ?? first;
       const stopped = abortedSessionOf(request.method, request.path);
       if (stopped) {
         await stops.stop(stopped, directory);
@@ -128,14 +130,17 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       const deleted = deletedSessionOf(request);
       if (deleted) await stops.stop(deleted, directory);
       // Leave out the `directory` parameter: the engine can't open a missing folder.
-      if (isGone && (deleted || request.path.endsWith("/message"))) return send(origin, { ...request, search: "" }, undefined);
+      if (isGone && (deleted || request.path.endsWith("/message")))
+        return send(currentOrigin(), { ...request, search: "" }, undefined);
       const renamed = renamedSessionOf(request);
       if (renamed && isRecord(body) && typeof body.title === "string") names.give(renamed, body.title);
       const prompted = promptedSessionOf(request);
       const message = prompted ? checkedMessage(prompted, body, directory ?? null) : body;
       if (prompted) await stops.readyFor(prompted, directory ?? null);
       if (prompted && directory !== undefined) await folders().beforeMessage(directory);
-      const sending = prompted ? sendMessage(origin, request, prompted, message) : send(origin, request, message);
+      const sending = prompted
+        ? sendMessage(currentOrigin(), request, prompted, message)
+        : send(currentOrigin(), request, message);
       const problem = prompted && (await waitUntilStored(prompted, sending));
       if (problem) throw new Error(problem);
       const answer = await sending;

@@ -8,7 +8,8 @@ import { AppLink } from "./app-link.ts";
 import { buildFramePage } from "./frame-page.ts";
 import { servePageSession } from "./page-session.ts";
 
-const LIMIT = 18_000;
+/** Timeout in ms for the page's first response. After that, only silence ends the check: a busy computer needs longer for each step. */
+const START_TIMEOUT = 18_000;
 /** Part of the server's error for calls that can't be undone. Such errors aren't faults of the app. */
 const BLOCKED_CALL_ERROR = "while the app is being tried out";
 const ASK_EVERY = 700;
@@ -104,6 +105,7 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
     else if (!isRecord(data)) return;
     else if (data.type === "boot-error") resolve({ found: false, errors: [String(data.message)] });
     else if (data.type === "velmo-verify-alive" && data.id === id) {
+      clearTimeout(timer);
       unheard = 0;
       if (isRecord(data.pressed)) pressed = { found: true, ...data.pressed };
     } else if (data.type === "velmo-verify-result" && data.id === id && isRecord(data.result)) resolve(data.result as Tried);
@@ -121,7 +123,7 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
     frame.contentWindow?.postMessage({ type: "velmo-verify", id }, "*");
     if (unheard !== null && ++unheard > MAX_UNHEARD) resolve({ errors: [], hangs: true, ...pressed });
   }, ASK_EVERY);
-  const timer = setTimeout(() => resolve(null), LIMIT);
+  const timer = setTimeout(() => resolve(null), START_TIMEOUT);
   try {
     return reportOf(await promise, failedCalls);
   } finally {

@@ -5,6 +5,7 @@ import {
   isNamed,
   isToChange,
   likelyAuthors,
+  possibleAuthors,
   type TimedChange,
   type WritePeriod,
 } from "./attribution-rules.ts";
@@ -90,6 +91,11 @@ test.each([
 ])("a file that changes in %s while a formatter runs", (_, path, found) => {
   const formatted = series(20, 110, 3_000, (n) => `src/parts/${n}.js`);
   expect([...findStraySaves([...formatted, change(path, 4_150)], command())]).toEqual(found);
+});
+
+test("a change that a quick computer finds in the same millisecond in which the command started is the command's", () => {
+  const found = { path: "notes.txt", since: 1_000, at: 1_000, unseenAt: 900, seenBy: 1_000 };
+  expect(possibleAuthors("/shop", found, [command()])).toHaveLength(1);
 });
 
 test("while commands of two tasks are running, a change is attributed to the one that made similar changes", () => {

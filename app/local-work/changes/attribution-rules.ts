@@ -55,7 +55,7 @@ type Happened = {
 };
 
 const covers = ({ start, end }: WritePeriod, { since, at, unseenAt, seenBy }: Happened) =>
-  start - SLACK_MS <= at && start < seenBy && since <= end + SLACK_MS && unseenAt <= end;
+  start - SLACK_MS <= at && start <= seenBy && since <= end + SLACK_MS && unseenAt <= end;
 function owns({ paths }: WritePeriod, file: string): boolean {
   for (let path = file; paths && path !== dirname(path); path = dirname(path)) if (paths.has(path)) return true;
   return false;

@@ -23,7 +23,8 @@ const server = createServer((request, response) => {
   if (request.url === "/slow.js") {
     response.setHeader("content-type", "text/javascript");
     return void setTimeout(
-      () => response.end(`root.innerHTML = '<h1>Shop</h1><button onclick="this.after(1)">Add</button>'`),
+      () =>
+        response.end(`setTimeout(() => { root.innerHTML = '<h1>Shop</h1><button onclick="this.after(1)">Add</button>' }, 1_500)`),
       20_000,
     );
   }
@@ -571,7 +572,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     }
   });
 
-  test("a page whose scripts are still being compiled is neither empty nor faulty", async () => {
+  test("a page whose scripts are still being compiled or run is neither empty nor faulty", async () => {
     const app = '<div id=root></div><script type=module src="/slow.js"></script>';
     expect(await check(app)).toMatchObject({ ok: true, blank: false, errors: [], interaction: { label: "Add" } });
     expect(await check(app.replace("/slow.js", "/never"), { timeoutMs: 3_000 })).toMatchObject({

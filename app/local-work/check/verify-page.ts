@@ -262,16 +262,20 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
 
   /** Checks the page repeatedly until it shows its content, or no more content is to be expected. */
   async function settled(page: HiddenPage) {
-    const begun = Date.now();
+    /** Time at which the last script arrived. Scripts need time to run after that. */
+    let quietSince = Date.now();
     for (;;) {
+      // Read before the page is examined: a script may arrive meanwhile.
+      const isLoading = page.awaitedScript() !== undefined;
+      const isTimeUp = Date.now() - start > timeoutMs;
       const seen = await seenBy(page);
+      if (isLoading) quietSince = Date.now();
       // Many pages first ask the server who is signed in, and show their content only after that has failed.
       const isWaiting = page.lacking().length > 0 && !page.goesWithout();
       const isFilled = !seen.blank && !seen.problem && !(seen.look.stuck && waits(page)) && !isWaiting;
       const isThere = isFilled && !seen.flaws.length;
       const patience = errors.length ? PATIENCE_AFTER_ERROR_MS : isFilled ? patienceMs / 3 : patienceMs;
-      const isLoading = page.awaitedScript() !== undefined && Date.now() - start < timeoutMs;
-      if (isThere || seen.look.overlay !== null || (!isLoading && Date.now() - begun > patience)) return seen;
+      if (isThere || seen.look.overlay !== null || (isLoading && isTimeUp) || Date.now() - quietSince > patience) return seen;
       await pause(500, undefined, { signal: ends });
     }
   }

@@ -122,7 +122,13 @@ test("a local request creates a folder named after it, with its large files, and
   // The page check waits for this image, which never loads.
   const pictures = await startPageServer();
   const content = `<h1>Our bread</h1><img alt="A loaf" src="${pictures.page("")}"><script>bake()</script>`;
-  model.sayAbout("bread", { calls: [{ name: "write", args: { filePath: "index.html", content } }] }, { text: "Done." });
+  // The page is checked after the turn.
+  let endTurn = () => {};
+  const ended = new Promise<void>((resolve) => {
+    endTurn = resolve;
+  });
+  const write = { name: "write", args: { filePath: "index.html", content } };
+  model.sayAbout("bread", { calls: [write] }, { text: "Done.", until: ended });
   await choosePlace("Cloud", "New folder");
   const price = { name: "prices.pdf", mimeType: "application/pdf", buffer: Buffer.from([37, 80, 68, 70, 0, 255]) };
   await attach(price);
@@ -141,9 +147,9 @@ test("a local request creates a folder named after it, with its large files, and
   expect(model.work()[0]!.said).toContain("prices.pdf");
   expect(readFileSync(join(dir, price.name))).toEqual(price.buffer);
   await page.getByRole("region", { name: "Sent files" }).getByText(price.name).waitFor();
+  endTurn();
   const surface = page.locator("[data-preview-surface]");
-  await surface.waitFor({ timeout: 90_000 });
-  await page.getByRole("tabpanel").filter({ has: surface }).getByText("Checking the page").waitFor();
+  await page.getByRole("tabpanel").filter({ has: surface }).getByText("Checking the page").waitFor({ timeout: 90_000 });
   pictures.close();
   await page.getByText("Running, with problems").waitFor({ timeout: 30_000 });
   expect(await surface.isVisible()).toBe(true);

@@ -256,6 +256,8 @@ test("a file that another program saved during a command is named and preserved,
   await until(() => expect(existsSync(file("page 100.md"))).toBe(true), 30_000);
   for (const name of ["letter.txt", "draft.txt", "../saved"]) writeFileSync(file(name), "of another program");
   await show(task.id, "Changes");
+  // The command creates pages until it ends.
+  await page.getByText("Done.", { exact: true }).waitFor({ timeout: 60_000 });
   const pages = await until(async () => {
     const written = readdirSync(dir).filter((name) => name.startsWith("page ")).length;
     expect(await page.getByText(`${written + 2} files changed by this task`).count()).toBe(1);

@@ -70,11 +70,18 @@ test("a task, a message and a new answer begin once if only the server's respons
 test("a task that was started before a reload isn't started again, unless the person has changed or deleted it", async () => {
   const { page } = app;
   const { account } = person;
-  const cases = [{ tasks: 1 }, { hasFile: true, tasks: 1 }, { change: "edit", tasks: 2 }, { change: "delete", tasks: 1 }];
+  const cases = [
+    { tasks: 1 },
+    { hasFile: true, tasks: 1 },
+    // The second task uses the workspace that has the first one's file.
+    { hasFile: true, change: "file", tasks: 1 },
+    { change: "edit", tasks: 2 },
+    { change: "delete", tasks: 1 },
+  ];
   for (const { hasFile, change, tasks } of cases) {
-    const attachPlan = async () => {
+    const attachPlan = async (content = "Eight places.") => {
       if (!hasFile) return;
-      await attach(Buffer.from("Eight places."));
+      await attach(Buffer.from(content));
       await attached("ready");
     };
     model.say({ text: "The first plan." }, { text: "The second plan." });
@@ -88,7 +95,7 @@ test("a task that was started before a reload isn't started again, unless the pe
     release();
     // The message box can't know that the task has started.
     await until(async () => expect(await box().inputValue()).toBe("Plan the spring"));
-    await attachPlan();
+    await attachPlan(change === "file" ? "Nine places." : undefined);
     if (change === "edit") await box().fill("Plan the autumn");
     if (change === "delete") await (await account.openBrimlo((await account.listBrimlos())[0]!.id)).deleteSelf();
     await box().press("Enter");
@@ -101,9 +108,34 @@ test("a task that was started before a reload isn't started again, unless the pe
   }
 });
 
+test("a message that was being sent during a reload arrives once, and the same text can be sent again", async () => {
+  const { page } = app;
+  model.say({ text: "Gladly." }, { text: "Once more." });
+  const release = line.hold("sendChatMessage");
+  await send("Go on");
+  await until(() => expect(model.work()).toHaveLength(1));
+  await page.reload();
+  await page.getByText("Checking whether it arrived").waitFor();
+  release();
+  await page.getByText("Checking whether it arrived").waitFor({ state: "detached" });
+  await log().getByText("Gladly.").waitFor();
+  expect(await box().inputValue()).toBe("");
+  expect(model.work()).toHaveLength(1);
+  await send("Go on");
+  await log().getByText("Once more.").waitFor();
+  expect(await log().getByText("Go on", { exact: true }).count()).toBe(2);
+});
+
 test("a message that was written without a connection is sent although its chat isn't open any more, but not after an hour", async () => {
   const { page } = app;
   const address = new URL(page.url());
+  const openChat = () => goTo(page, `${address.pathname}${address.search}`);
+  const waitAnHour = () =>
+    page.evaluate(() => {
+      const key = Object.keys(localStorage).find((name) => name.startsWith("velmo:queued-message:"))!;
+      const queued = JSON.parse(localStorage.getItem(key)!);
+      localStorage.setItem(key, JSON.stringify({ ...queued, at: queued.at - 3_700_000 }));
+    });
   for (const isLate of [false, true]) {
     model.say({ text: "Of course." });
     const mend = line.cut();
@@ -111,23 +143,35 @@ test("a message that was written without a connection is sent although its chat 
     await send("Is it open?");
     await page.getByText("Waiting to send").waitFor();
     await goTo(page, "/");
-    if (isLate) {
-      await page.evaluate(() => {
-        const key = Object.keys(localStorage).find((name) => name.startsWith("velmo:queued-message:"))!;
-        const queued = JSON.parse(localStorage.getItem(key)!);
-        localStorage.setItem(key, JSON.stringify({ ...queued, at: queued.at - 3_700_000 }));
-      });
-    }
+    if (isLate) await waitAnHour();
     mend();
     if (isLate) await page.getByText("Your message waited for too long").waitFor();
     else await until(() => expect(model.work()).toHaveLength(1));
-    await goTo(page, `${address.pathname}${address.search}`);
+    await openChat();
     await until(async () => expect(await box().inputValue()).toBe(isLate ? "Is it open?" : ""));
     await log().getByText("Of course.").waitFor();
     expect(await log().getByText("Is it open?").count()).toBe(1);
   }
   expect(model.work()).toHaveLength(1);
-  await box().fill("");
+
+  // This message arrives, but its response is lost.
+  const release = line.hold("sendChatMessage");
+  await box().press("Enter");
+  await until(() => expect(model.work()).toHaveLength(2));
+  const mend = line.cut();
+  release();
+  await page.getByText("Checking whether it arrived").waitFor();
+  await goTo(page, "/");
+  await waitAnHour();
+  mend();
+  await page.getByText("Your message may not have arrived").waitFor();
+  await openChat();
+  await until(async () => expect(await box().inputValue()).toBe("Is it open?"));
+  await takeSizeScreenshots(page, "late");
+  await box().press("Enter");
+  await until(async () => expect(await box().inputValue()).toBe(""));
+  expect(await log().getByText("Is it open?").count()).toBe(2);
+  expect(model.work()).toHaveLength(2);
 });
 
 test("Stop takes effect as soon as the connection is back, and a question without an answer can be retried", async () => {

@@ -9,8 +9,12 @@ import { errorMessageOr } from "../foundation/errors.ts";
 
 /** A file that is copied into the task's folder. `part` shows it to the model; null if no message can contain it. */
 export type LocalFile = { source: File; path: string; part: LocalMessagePart | null };
-/** How a file is sent: as a reference to an upload, as a copy in the task's folder, or with the parts of an earlier message. */
-export type PreparedAttachment = { reference: AttachmentReference } | LocalFile | { parts: readonly LocalMessagePart[] };
+/**
+ * How a file is sent: as a reference to an upload, as a copy in the task's folder, or with the parts of an earlier message. `hash`: SHA-256
+ * of the content.
+ */
+export type PreparedAttachment =
+  { reference: AttachmentReference; hash: string } | LocalFile | { parts: readonly LocalMessagePart[] };
 
 export type Attachment = {
   id: string;

@@ -1,6 +1,7 @@
 /** Destination for cloud chats: uploads each file to the chat's workspace while the person writes. */
 import type { AttachmentReference } from "../../../server-api/index.ts";
 import { pluralize } from "../../common/pluralize.ts";
+import { sha256 } from "../foundation/base64.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS_PER_MESSAGE, MAX_ATTACHMENTS_TOTAL_BYTES } from "../foundation/limits.ts";
@@ -115,7 +116,7 @@ export function cloudDestination({
         const { blob, mimeType: type } = folder && isPicture(mimeType) ? await prepare(source) : { blob: source, mimeType };
         const content = new Uint8Array(await blob.arrayBuffer());
         const { reference, discard } = await upload({ mimeType: type, content, name }, isWanted);
-        return { carried: { reference }, size: blob.size, discard };
+        return { carried: { reference, hash: await sha256(content) }, size: blob.size, discard };
       } catch (error) {
         console.error("Failed to upload chat attachment:", error);
         if (!folder && isWanted()) showError(errorMessageOr(error, "Failed to upload attachment"));

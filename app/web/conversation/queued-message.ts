@@ -7,6 +7,7 @@ import type { AttachmentReference } from "../../../server-api/index.ts";
 import { canPersistDraft } from "../../common/can-persist-draft.ts";
 import { mentionsToText } from "../../common/mention-text.ts";
 import type { Outgoing } from "../chat/composer-props.ts";
+import { draftKeys, readDraft, saveDraft } from "../chat/draft-storage.ts";
 import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
 import { type WorkspaceStub, withWorkspace } from "../foundation/open-workspace.ts";
 import { MAX_WAIT_MS } from "../foundation/session/retry-call.ts";
@@ -52,12 +53,22 @@ export function queueMessage(keptAs: string, message: QueuedMessage): boolean {
 const send = (workspace: WorkspaceStub, sent: QueuedMessage) =>
   workspace.sendChatMessage(sent.chatId, sent.message, sent.modelId, sent.capsules, sent.attachments, sent.formats, sent.key);
 
-/** Sends a message, and queues it if the connection is lost before the response. Rejects if it can't be queued: the caller then retries. */
+/**
+ * Sends a message, and queues it if the connection is lost or the page closes before the response. Rejects if the message can't be queued:
+ * the caller then retries.
+ */
 export async function sendOrQueue(workspace: WorkspaceStub, keptAs: string, message: QueuedMessage) {
+  const queue = () => queueMessage(keptAs, { ...message, isTried: true });
+  const place = draftKeys.chat(keptAs, message.chatId);
+  // The queue replaces the stored draft, unless the person has changed the text since.
+  const moveToQueue = () => readDraft(place)?.text.trim() === messageText(message) && queue() && saveDraft(place, []);
+  window.addEventListener("pagehide", moveToQueue);
   try {
     await send(workspace, message);
   } catch (error) {
-    if (!isConnectionError(error) || !queueMessage(keptAs, { ...message, isTried: true })) throw error;
+    if (!isConnectionError(error) || !queue()) throw error;
+  } finally {
+    window.removeEventListener("pagehide", moveToQueue);
   }
 }
 
@@ -76,7 +87,9 @@ const sendQueued = (api: AccountStub, keptAs: string) =>
     };
     // Messages of earlier versions have no time.
     if (!(Date.now() - queued.at < MAX_WAIT_MS))
-      return giveBack("Your message waited for too long", "It’s back in the box. Send it if it still matters.");
+      return queued.isTried
+        ? giveBack("Your message may not have arrived", "It’s back in the box. Send it again if it isn’t in the chat.")
+        : giveBack("Your message waited for too long", "It’s back in the box. Send it if it still matters.");
     if (!queued.isTried) set({ ...queued, isTried: true });
     try {
       await withWorkspace(api, keptAs.slice(keptAs.indexOf("/") + 1), (workspace) => send(workspace, queued));

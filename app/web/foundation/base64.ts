@@ -5,5 +5,9 @@ export function toBase64(bytes: Uint8Array): string {
   return btoa(characters);
 }
 
+/** Returns the SHA-256 hash in Base64. */
+export const sha256 = async (bytes: Uint8Array<ArrayBuffer>) =>
+  toBase64(new Uint8Array(await crypto.subtle.digest("SHA-256", bytes)));
+
 export const decodeBase64 = (text: string): Uint8Array<ArrayBuffer> =>
   Uint8Array.from(atob(text), (character) => character.charCodeAt(0));

@@ -4,7 +4,6 @@ import { referencesOf } from "../../chat/cloud-attachments.ts";
 import type { Outgoing } from "../../chat/composer-props.ts";
 import { type Copying, copyAttachments } from "../../chat/copy-attachments.ts";
 import { partsOf } from "../../chat/task-attachments.ts";
-import { namesInTray } from "../../chat/unsent-attachments.ts";
 import { LocalEngineError, requireLocalBridge } from "../../engine/engine-client.ts";
 import { messageLengthError } from "../../engine/message-length.ts";
 import { startLocalTask } from "../../engine/start-local-task.ts";
@@ -27,12 +26,6 @@ const NOT_STARTED = "Could not start the task";
 function fail(title: string, description?: string): never {
   addToast({ title, description, variant: "error" });
   throw new Error(title);
-}
-
-/** Returns the same short text for equal values. */
-async function digest(value: unknown): Promise<string> {
-  const hash = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(JSON.stringify(value)));
-  return btoa(String.fromCharCode(...new Uint8Array(hash)));
 }
 
 type CloudStart = {
@@ -58,29 +51,27 @@ export async function startInCloud(request: Outgoing, { kind, task, mode, projec
   try {
     if (connection.get().connectionLost) throw new Error("The connection was lost.");
     const modelId = request.modelId ?? (await modelForMessage());
-    // The same request has the same key, also after a reload: the server then returns the task that it has already started.
-    const idempotencyKey = await digest([task.key, sent.text, namesInTray(task.message.tray)]);
+    // The kind's instruction is part of the message.
+    const key = `${request.key}/${kind?.id ?? ""}`;
     if (!isBound) workspace.release();
     const [chat, { id }] = await callWithRetry((api) => {
-      const stub = workspace.get(api, idempotencyKey);
+      const stub = workspace.get(api, isBound ? task.message.key : key);
       return Promise.all([
-        stub.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode, agentId, idempotencyKey),
+        stub.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode, agentId, key),
         stub.getMetadata(),
       ]);
     }, MAX_WAIT_MS);
     setInTask(true);
-    workspace.release();
-    task.key = crypto.randomUUID();
     if (projectId) moveTaskToProject(id, projectId);
     return { id, chat };
   } catch (error) {
     console.error("Failed to start task:", error);
-    if (!isBound) workspace.release();
     return fail(
       isDesktop() ? NOT_STARTED : "Failed to create workspace",
       messageLimitDetail(error) ?? (friendlyErrorMessage(error, "") || undefined),
     );
   } finally {
+    workspace.release();
     setInTask(false);
   }
 }

@@ -108,6 +108,34 @@ test("a task that was started before a reload isn't started again, unless the pe
   }
 });
 
+test("a new task can be started after its unused workspace was deleted, and after its stored draft was damaged", async () => {
+  const { page } = app;
+  /** Removes the choices from the stored draft, and returns the draft's key. */
+  const damageDraft = () =>
+    page.evaluate((): string => {
+      const name = Object.keys(sessionStorage).find((name) => name.startsWith("velmo:task-in-hand:"))!;
+      const draft = JSON.parse(sessionStorage.getItem(name)!);
+      sessionStorage.setItem(name, JSON.stringify({ ...draft, chosen: {} }));
+      return draft.key;
+    });
+  await goTo(page, "/");
+  await box().fill("Plan the summer");
+  await damageDraft();
+  await page.reload();
+  await box().fill("Plan the summer");
+  await attach(Buffer.from("Eight places."));
+  await attached("ready");
+  await (await person.account.newBrimlo(await damageDraft())).deleteSelf();
+  await box().press("Enter");
+  await page.getByText(/Could not start the task|Failed to create workspace/).waitFor();
+  await page.getByRole("button", { name: "Remove plan.txt" }).click();
+  await attach(Buffer.from("Eight places."));
+  await attached("ready");
+  model.say({ text: "The summer plan." });
+  await box().press("Enter");
+  await log().getByText("The summer plan.").waitFor();
+});
+
 test("a message that was being sent during a reload arrives once, and the same text can be sent again", async () => {
   const { page } = app;
   model.say({ text: "Gladly." }, { text: "Once more." });

@@ -43,7 +43,8 @@ const acquireWindowLock = (name: string) =>
 const keyOf = (account: string, window = ownWindow) => draftKeys.home(account, window);
 function read(key: string): Stored | null {
   const kept = localStore.read(key);
-  return isRecord(kept) && typeof kept.text === "string" && isRecord(kept.chosen) ? (kept as Stored) : null;
+  const isValid = isRecord(kept) && typeof kept.text === "string" && isRecord(kept.chosen) && isRecord(kept.chosen.place);
+  return isValid ? (kept as Stored) : null;
 }
 
 export const keptTask = (account: string) => read(keyOf(account));

@@ -44,12 +44,16 @@ export function createYield(): () => Promise<void> | undefined {
   let begun = performance.now();
   return () => {
     if (performance.now() - begun < LONGEST_TURN_MS) return;
-    return new Promise((resolve) =>
-      setTimeout(() => {
+    return new Promise((resolve) => {
+      // Unlike a repeated `setTimeout`, a message arrives without a delay of 4 ms.
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => {
+        port1.close();
         begun = performance.now();
         resolve();
-      }),
-    );
+      };
+      port2.postMessage(null);
+    });
   };
 }
 

@@ -67,7 +67,7 @@ test("a task, a message and a new answer begin once if only the server's respons
   expect(await person.account.listBrimlos()).toHaveLength(1);
 });
 
-test("a task that was started before a reload isn't started again, unless the person has changed or deleted it", async () => {
+test("a task that was started before a reload isn't started again, unless it was deleted or the person writes another one", async () => {
   const { page } = app;
   const { account } = person;
   const cases = [
@@ -76,6 +76,7 @@ test("a task that was started before a reload isn't started again, unless the pe
     // The second task uses the workspace that has the first one's file.
     { hasFile: true, change: "file", tasks: 1 },
     { change: "edit", tasks: 2 },
+    { change: "write anew", tasks: 2 },
     { change: "delete", tasks: 1 },
   ];
   for (const { hasFile, change, tasks } of cases) {
@@ -97,6 +98,10 @@ test("a task that was started before a reload isn't started again, unless the pe
     await until(async () => expect(await box().inputValue()).toBe("Plan the spring"));
     await attachPlan(change === "file" ? "Nine places." : undefined);
     if (change === "edit") await box().fill("Plan the autumn");
+    if (change === "write anew") {
+      await box().fill("");
+      await box().fill("Plan the spring");
+    }
     if (change === "delete") await (await account.openBrimlo((await account.listBrimlos())[0]!.id)).deleteSelf();
     await box().press("Enter");
     await log()
@@ -196,10 +201,9 @@ test("a message that was written without a connection is sent although its chat 
   await openChat();
   await until(async () => expect(await box().inputValue()).toBe("Is it open?"));
   await takeSizeScreenshots(page, "late");
-  await box().press("Enter");
-  await until(async () => expect(await box().inputValue()).toBe(""));
   expect(await log().getByText("Is it open?").count()).toBe(2);
   expect(model.work()).toHaveLength(2);
+  await box().fill("");
 });
 
 test("Stop takes effect as soon as the connection is back, and a question without an answer can be retried", async () => {

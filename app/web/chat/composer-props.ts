@@ -13,8 +13,6 @@ export type Outgoing = {
   capsules: MessageCapsule[] | null;
   formats: MessageFormat[] | null;
   attachments: readonly PreparedAttachment[];
-  /** Idempotency key, from `idempotencyKey`. */
-  key: string;
 };
 
 type Shown = { shown: boolean; toggle: () => void };

@@ -17,7 +17,7 @@ import type { ComposerProps } from "./composer-props.ts";
 import { ConnectionPicker } from "./connection-picker.tsx";
 import { ConsoleLogChip } from "./console-log-chip.tsx";
 import { createDictationWriter } from "./insert-dictation.ts";
-import { draftWithoutFormat, idempotencyKey } from "./message-draft.ts";
+import { draftWithoutFormat } from "./message-draft.ts";
 import { loadSlashCommands, offeredCommands } from "./slash-commands.ts";
 import { useSlashCommandMenu } from "./slash-menu.tsx";
 import { usePromptSuggestions } from "./suggestion-menu.tsx";
@@ -146,8 +146,7 @@ export function ChatComposer(props: ComposerProps) {
         return addToast({ ...composed.refused, variant: "error" });
       }
       const { modelId = null, onSend } = host.current;
-      await onSend({ ...composed, modelId, attachments: carried, key: await idempotencyKey(message.key, sent.text, carried) });
-      message.key = crypto.randomUUID();
+      await onSend({ ...composed, modelId, attachments: carried });
       going.sent();
       if (failed.length) {
         addToast({

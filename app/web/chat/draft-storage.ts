@@ -8,8 +8,8 @@ import { isRecord } from "../../common/is-record.ts";
 import { localStore, tabStore } from "../foundation/storage.ts";
 import { LOGO_SPACER } from "./tokens.ts";
 
-/** `files`: names of the attached files. `key`: part of the idempotency key; missing in drafts of earlier versions and of local tasks. */
-export type Draft = { text: string; files: readonly string[]; key?: string };
+/** `files`: names of the attached files. */
+export type Draft = { text: string; files: readonly string[] };
 
 /** Storage keys of the drafts. Earlier versions used the same keys. */
 export const draftKeys = {

@@ -18,15 +18,14 @@ function isUneditedMessage({ get, tray }: MessageDraft): boolean {
  * Creates a message draft whose text is persisted until it is sent. Files aren't persisted: after a reload, a toast names the lost ones.
  */
 function createPersistedDraft(place: string, destination: Destination): MessageDraft {
+  const message = createMessageDraft(destination);
   const left = readDraft(place);
-  const message = createMessageDraft(destination, left);
+  if (left) message.set({ draft: { text: left.text, tokens: [] } });
   const keep = () => {
     const { draft, laidAside } = message.get();
     const isOwn = !isUneditedMessage(message);
     const files = [...(laidAside?.files.map(({ name }) => name) ?? []), ...(isOwn ? namesInTray(message.tray) : [])];
-    const isStored = saveDraft(place, [laidAside?.draft.text ?? "", isOwn ? draft.text : ""], files, { key: message.key });
-    // The person deleted the draft. If they write the same text again, it is another message.
-    if (!isStored) message.key = crypto.randomUUID();
+    saveDraft(place, [laidAside?.draft.text ?? "", isOwn ? draft.text : ""], files);
   };
   message.subscribe(keep);
   message.tray.subscribe(keep);
@@ -35,7 +34,7 @@ function createPersistedDraft(place: string, destination: Destination): MessageD
   if (gone)
     queueMicrotask(() => {
       addToast({ title: gone, variant: "info" }, { timeout: 0 });
-      saveDraft(place, [left!.text], [], { key: message.key });
+      keep();
     });
   return message;
 }

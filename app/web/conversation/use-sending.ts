@@ -3,7 +3,7 @@ import type { AcceptedLoss, ChatMessage } from "../../../server-api/index.ts";
 import { loadAgentMode, saveAgentMode } from "../chat/agent-modes.ts";
 import { referencesOf } from "../chat/cloud-attachments.ts";
 import type { Outgoing } from "../chat/composer-props.ts";
-import { draftKeyOf, idempotencyKey, type MessageDraft } from "../chat/message-draft.ts";
+import type { MessageDraft } from "../chat/message-draft.ts";
 import { draftOf, EMPTY_DRAFT } from "../chat/tokens.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { friendlyErrorMessage, isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";
@@ -90,13 +90,10 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
     void withSendLock(keptAs, () => {
       if (!queue.get()) return;
       queue.set(null);
-      const { chatId, message, capsules, attachments, key } = queued;
+      const { chatId, message, capsules, attachments } = queued;
       const draft = typeof message === "string" ? draftOf(message, capsules, branding) : { text: message.args, tokens: [] };
       // If the chat was deleted, use the box for a new one.
-      const target = boxOf(store.chats.get(chatId)?.metadata ? chatId : null);
-      // Messages of earlier versions have no key.
-      if (key) target.key = draftKeyOf(key);
-      prependToDraft(target, draft);
+      prependToDraft(boxOf(store.chats.get(chatId)?.metadata ? chatId : null), draft);
       if (attachments) addToast({ title: "Attach the files again", description: "Only your words are back in the box." });
     });
   }, [queue, queued, store.listed]);
@@ -112,8 +109,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
     if (saying.current === message) return;
     saying.current = message;
     try {
-      const key = await idempotencyKey(crypto.randomUUID(), message);
-      await deliver({ message, modelId, capsules: null, formats: null, attachments: [], key }, null);
+      await deliver({ message, modelId, capsules: null, formats: null, attachments: [] }, null);
     } finally {
       saying.current = null;
     }
@@ -121,13 +117,14 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
 
   /** `replaced` is the sequence of the earlier message that this message replaces, together with everything after it. */
   async function deliver({ attachments: files, ...outgoing }: Outgoing, replaced: number | null) {
-    const { message, capsules, formats, key } = outgoing;
+    const { message, capsules, formats } = outgoing;
     const attachments = files.length ? referencesOf(files) : null;
+    const key = crypto.randomUUID();
     try {
       const tooLong = typeof message === "string" && messageTooLongError(message);
       if (tooLong) abortSending({ title: "Message too long", description: tooLong, variant: "error" });
       const modelId = outgoing.modelId ?? (await modelForMessage());
-      const sent = { ...outgoing, modelId, attachments, at: Date.now() };
+      const sent = { ...outgoing, modelId, attachments, key, at: Date.now() };
       if (connectionLost) {
         const isPlain = replaced === null && !attachments && !capsules?.length;
         if (chatId !== null && isPlain && queueMessage(keptAs, { ...sent, chatId })) return;
@@ -143,9 +140,8 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
       if (replaced !== null) {
         if (!modelId) abortSending(NO_MODEL);
         const question = { title: "Replace this message?", confirmLabel: "Replace" };
-        const rewindKey = crypto.randomUUID();
         const rewind = (agreed: AcceptedLoss) =>
-          request((workspace) => workspace.rewindChat(chatId, replaced, agreed, rewindKey, seen));
+          request((workspace) => workspace.rewindChat(chatId, replaced, agreed, `${key}/rewind`, seen));
         if (!(await confirmDataLoss(question, rewind))) throw new NotSentError("The person cancelled.");
         box.set({ editing: null });
       }

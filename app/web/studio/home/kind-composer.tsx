@@ -154,7 +154,6 @@ function TaskComposer({
         onStep: setStep,
         copying: copying.start(),
       });
-      workspace.release();
       task.meant = {};
       if (isHere.current) void navigate({ to: "/local/$id", params: { id } });
     } else {

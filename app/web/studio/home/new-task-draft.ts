@@ -30,7 +30,7 @@ let draftContext: DraftContext;
 function createDraft(kept: StoredDraft | null) {
   const held = createNewWorkspace();
   const workspace = {
-    get: (api = draftContext.api, key = message.key): WorkspaceStub => held.get(api, key),
+    get: (api = draftContext.api, key?: string): WorkspaceStub => held.get(api, key ?? task.key),
     release: held.release,
   };
   const toCloud = workspaceFiles(
@@ -38,12 +38,15 @@ function createDraft(kept: StoredDraft | null) {
     () => draftContext.modelId,
   );
   const toThisComputer = taskDestination({ say: (notice) => notice && addToast({ title: notice, variant: "info" }) });
-  const message = createMessageDraft(toCloud, kept);
+  const message = createMessageDraft(toCloud);
+  if (kept) message.set({ draft: { text: kept.text, tokens: [] } });
   message.subscribe(keep);
   message.tray.subscribe(keep);
   const task = {
     id: crypto.randomUUID(),
     account: account(),
+    /** Idempotency key. It is stored with the draft, and replaced when the draft is empty: whatever is written then is another task. */
+    key: kept?.key ?? crypto.randomUUID(),
     message,
     workspace,
     toCloud,
@@ -166,10 +169,14 @@ export function setInTask(isThere: boolean) {
 /** Persists the draft, so that it survives closing the page, even while it is being sent. */
 function keep() {
   if (!currentDraft) return;
-  const { account, message, chosen } = currentDraft;
+  const { account, message, chosen, workspace } = currentDraft;
   const { text } = draftWithoutFormat(message);
   const draft = isInTask ? { text: "", files: [] } : { text, files: namesInTray(message.tray) };
-  keepTask(account, { ...draft, chosen, key: message.key });
+  if (!draft.text && !draft.files.length) {
+    currentDraft.key = crypto.randomUUID();
+    workspace.release();
+  }
+  keepTask(account, { ...draft, chosen, key: currentDraft.key });
 }
 
 let runsHere = false;

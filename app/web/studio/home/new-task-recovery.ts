@@ -18,7 +18,8 @@ export type Choices = {
   /** Agent that a channel runs as. Missing for the default agent. */
   agentId?: string;
 };
-export type StoredDraft = Draft & { chosen: Choices };
+/** `key`: idempotency key. Missing in drafts of earlier versions. */
+export type StoredDraft = Draft & { chosen: Choices; key?: string };
 /** `at`: time of the last change in ms since 1970. */
 type Stored = StoredDraft & { at: number };
 

@@ -7,6 +7,7 @@ import { partsOf } from "../../chat/task-attachments.ts";
 import { LocalEngineError, requireLocalBridge } from "../../engine/engine-client.ts";
 import { messageLengthError } from "../../engine/message-length.ts";
 import { startLocalTask } from "../../engine/start-local-task.ts";
+import { sha256 } from "../../foundation/base64.ts";
 import { isDesktop } from "../../foundation/desktop.ts";
 import { friendlyErrorMessage } from "../../foundation/errors.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
@@ -51,11 +52,13 @@ export async function startInCloud(request: Outgoing, { kind, task, mode, projec
   try {
     if (connection.get().connectionLost) throw new Error("The connection was lost.");
     const modelId = request.modelId ?? (await modelForMessage());
-    // The kind's instruction is part of the message.
-    const key = `${request.key}/${kind?.id ?? ""}`;
+    // The same request has the same key, also after a reload: the server then returns the task that it has already started.
+    const hashes = request.attachments.map((file) => "hash" in file && file.hash);
+    const content = JSON.stringify([task.key, sent.text, sent.formats, mode, agentId, hashes]);
+    const key = await sha256(new TextEncoder().encode(content));
     if (!isBound) workspace.release();
     const [chat, { id }] = await callWithRetry((api) => {
-      const stub = workspace.get(api, isBound ? task.message.key : key);
+      const stub = workspace.get(api, isBound ? task.key : key);
       return Promise.all([
         stub.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode, agentId, key),
         stub.getMetadata(),

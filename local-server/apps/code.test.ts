@@ -3,6 +3,7 @@ import { RpcTarget } from "capnweb";
 import Database from "libsql";
 import { expect, onTestFinished, test, vi } from "vitest";
 import * as Y from "yjs";
+import { fileId, keepFileId } from "../../app/common/code-document.ts";
 import type { Workpiece } from "../../server-api/index.ts";
 import type { ToolCall } from "../../tests/model-server.ts";
 import { accept, begin, type Copy, call, subscribeToCopy, undo, write } from "../../tests/scripted-workspace.ts";
@@ -268,6 +269,14 @@ const rename =
     files.set(next, new Y.Text(files.get(old)!.toString()));
     files.delete(old);
   };
+/** As the page does it: the file keeps its id. */
+const renameInPage =
+  (old: string, next: string): Editing =>
+  (files) => {
+    const id = fileId(files.get(old)!);
+    rename(old, next)(files);
+    keepFileId(files.get(next)!, id);
+  };
 const writing =
   (name: string, words: string): Editing =>
   (files) =>
@@ -338,6 +347,24 @@ test.each<[string, first: Editing[], second: Editing[], Record<string, string>]>
     [(files) => [making("n.md", "Second"), rename("n.md", "o.md")].forEach((edit) => void edit(files))],
     { "a.md": "Plan.", "n.md": "First", "o.md": "Second" },
   ],
+  [
+    "renames a file to the same new name as the first",
+    [writing("a.md", " More."), renameInPage("a.md", "b.md"), writing("b.md", " Mine.")],
+    [renameInPage("a.md", "b.md"), writing("b.md", " Yours.")],
+    { "b.md": expect.stringMatching(/^Plan\.( More\.| Mine\.| Yours\.){3}$/) },
+  ],
+  [
+    "deletes a file in which the first embedded something other than text",
+    [(files) => files.get("a.md")!.insertEmbed(5, new Y.Text("Hidden")), writing("a.md", " More.")],
+    [deleting("a.md"), making("b.md", "Second")],
+    { "a.md": "Plan. More.", "b.md": "Second" },
+  ],
+  ...["notes/", "/", ""].map((name): [string, Editing[], Editing[], Record<string, string>] => [
+    `creates a file with the same odd name “${name}” as the first`,
+    [making(name, "First")],
+    [making(name, "Second")],
+    { "a.md": "Plan.", [name]: expect.any(String), [`${name}-2`]: expect.any(String) },
+  ]),
 ])("no text is lost when a second person %s", async (_, first, second, expected) => {
   const { workspace } = await begin();
   // The client ids decide which of two files Yjs keeps.

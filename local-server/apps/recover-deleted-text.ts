@@ -43,9 +43,12 @@ const typeOf = (file: Y.Item) => (file.content as Y.ContentType).type as Y.Text;
 /** The struct with this id. An empty list if it depends on an update that is missing. */
 const structAt = ({ store }: Y.Doc, id: Y.ID): (Y.Item | Y.GC)[] =>
   id.clock < Y.getState(store, id.client) ? [Y.getItem(store, id)] : [];
-/** The file that contains a Yjs item, or null. */
-const fileAround = (struct: Y.Item | Y.GC) =>
-  struct instanceof Y.Item ? (struct.parent as Y.AbstractType<unknown>)._item : null;
+/** The file that contains a Yjs item. Null for items of other types, which a page may have embedded in a file. */
+function fileAround(struct: Y.Item | Y.GC): Y.Item | null {
+  const file = struct instanceof Y.Item ? (struct.parent as Y.AbstractType<unknown>)._item : null;
+  const isFile = file && file.parentSub !== null && !(file.parent as Y.AbstractType<unknown>)._item;
+  return isFile ? file : null;
+}
 /** The characters of a file in order, including deleted ones. */
 function runsIn(file: Y.Item): Run[] {
   const runs: Run[] = [];
@@ -54,6 +57,33 @@ function runsIn(file: Y.Item): Run[] {
   return runs;
 }
 const textOf = (runs: Run[]) => runs.map(({ text }) => text).join("");
+/** Splits the runs so that the characters of each are either all in the set or all outside. */
+function splitRuns(runs: Run[], ids: IdSet): Run[] {
+  const edges = new Map(
+    [...ids.clients].map(([client, ranges]) => [client, ranges.flatMap(({ clock, len }) => [clock, clock + len])]),
+  );
+  return runs.flatMap(({ id: { client, clock }, text }) => {
+    const inClient = edges.get(client) ?? [];
+    const parts: Run[] = [];
+    let start = 0;
+    for (let at = firstAfter(inClient, clock); start < text.length; at++) {
+      const end = Math.min((inClient[at] ?? Infinity) - clock, text.length);
+      parts.push({ id: Y.createID(client, clock + start), text: text.slice(start, end) });
+      start = end;
+    }
+    return parts;
+  });
+}
+/** The index of the first number that is greater than the limit, in a sorted list. */
+function firstAfter(numbers: number[], limit: number): number {
+  let [low, high] = [0, numbers.length];
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (numbers[middle]! > limit) high = middle;
+    else low = middle + 1;
+  }
+  return low;
+}
 /** The characters between two positions. */
 function between(runs: Run[], from: number, to: number): Run[] {
   let at = 0;
@@ -95,8 +125,8 @@ function createdBy({ structs }: Step, document: Y.Doc): { made: Y.Item; text: Ru
   });
 }
 
-/** A file that continues a deleted one. Its copied characters have the same order in both. */
-type Copy = { file: Y.Item; isCopied: Test; isCopy: Test };
+/** A file that continues a deleted one. The copied characters of the old file have the same order as their copies. */
+type Copy = { file: Y.Item; copied: IdSet; isCopy: Test };
 /** Finds the copy of a deleted file, for example after a rename. The copy may be deleted, too. */
 function copyOf(transaction: Y.Transaction, file: Y.Item, steps: Step[]): Copy | null {
   const { doc } = transaction;
@@ -108,7 +138,7 @@ function copyOf(transaction: Y.Transaction, file: Y.Item, steps: Step[]): Copy |
     const isSameAge = created.some(({ made }) => made === file);
     // Prefer a file of the same name in another folder.
     const isMoved = ({ made }: { made: Y.Item }) => Number(lastPart(made.parentSub!) === lastPart(file.parentSub!));
-    const known = textOf(runsIn(file).filter((run) => isIn(step.ds, run)));
+    const known = textOf(splitRuns(runsIn(file), step.ds).filter((run) => isIn(step.ds, run)));
     const copy = created
       .sort((one, other) => isMoved(other) - isMoved(one))
       .find(({ made, text }) => {
@@ -117,14 +147,22 @@ function copyOf(transaction: Y.Transaction, file: Y.Item, steps: Step[]): Copy |
         return typeOf(made)._map.size ? fileId(typeOf(made)) === id : isMostOf(textOf(text), known);
       });
     if (!copy) continue;
-    const copied = idsOf(copy.text);
-    splitAt(transaction, copied);
-    const isCopy: Test = (run) => isIn(copied, run) || run.id.client >= RECOVERY_CLIENTS;
-    return pairUp(transaction, file, copy.made, enders.slice(at), isCopy);
+    return pairUp(transaction, file, copy.made, deletedBy(enders.slice(at)), copiedIn(transaction, copy.text));
   }
   // If two people renamed the file, one of the new files continues the other.
   const twin = [...textsOf(doc).values()].find((text) => text.parent === file.parent && fileId(text) === id);
-  return twin ? pairUp(transaction, file, twin._item!, enders, (run) => !(Y.getItem(doc.store, run.id) as Y.Item).deleted) : null;
+  if (!twin) return null;
+  const created = steps.flatMap((step) => createdBy(step, doc));
+  const firstTextOf = (item: Y.Item) => created.find(({ made }) => made === item)?.text ?? [];
+  // If both have the same name, no update deletes the file: Yjs kept only one of them.
+  const known = enders.length ? deletedBy(enders) : idsOf(firstTextOf(file));
+  return pairUp(transaction, file, twin._item!, known, copiedIn(transaction, firstTextOf(twin._item!)), { areSeparate: true });
+}
+/** Tells which characters of a file were copied from another: those that it was created with, and those that were restored in it. */
+function copiedIn(transaction: Y.Transaction, first: Run[]): Test {
+  const copied = idsOf(first);
+  splitAt(transaction, copied);
+  return (run) => isIn(copied, run) || run.id.client >= RECOVERY_CLIENTS;
 }
 const lastPart = (path: string) => path.slice(path.lastIndexOf("/") + 1);
 /** Whether the part has at least half of the text's characters, in order. */
@@ -133,24 +171,21 @@ function isMostOf(part: string, text: string): boolean {
   for (let at = 0; at < text.length; at++) if (text[at] === part[found]) found++;
   return part.length > 0 && found === part.length && part.length * 2 >= text.length;
 }
-/** Pairs the characters that were deleted with the file with those that were copied to the new one. */
-function pairUp(transaction: Y.Transaction, file: Y.Item, made: Y.Item, enders: Step[], isCopy: Test): Copy {
-  const known = deletedBy(enders);
-  const edited = idsOf(
-    editedIn(
-      runsIn(file).filter((run) => isIn(known, run)),
-      runsIn(made).filter(isCopy),
-    ),
-  );
+/** `areSeparate` means that two people may have changed the copied text, each in one of the files. */
+type Origin = { areSeparate?: boolean };
+/** Pairs the known characters of the deleted file with those that were copied to the new one. */
+function pairUp(transaction: Y.Transaction, file: Y.Item, made: Y.Item, known: IdSet, isCopy: Test, origin: Origin = {}): Copy {
+  const old = splitRuns(runsIn(file), known).filter((run) => isIn(known, run));
+  const edited = idsOf(editedIn(old, runsIn(made).filter(isCopy), origin));
   splitAt(transaction, edited);
   const isSame: Test = (run) => !isIn(edited, run);
-  return { file: made, isCopied: (run) => isIn(known, run) && isSame(run), isCopy: (run) => isCopy(run) && isSame(run) };
+  return { file: made, copied: idsOf(splitRuns(old, edited).filter(isSame)), isCopy: (run) => isCopy(run) && isSame(run) };
 }
 /**
  * The characters that only one of the two has. There are some if one update contains a rename and other edits of the same person. Compares
  * lines before characters, because parts of similar lines match by chance.
  */
-function editedIn(old: Run[], copy: Run[]): Run[] {
+function editedIn(old: Run[], copy: Run[], { areSeparate }: Origin): Run[] {
   if (textOf(old) === textOf(copy)) return [];
   const [before, after] = [old, copy].map((runs) => textOf(runs).split(/(?<=\n)/)) as [string[], string[]];
   const startsOf = (lines: string[], at = 0) => [0, ...lines.map((line) => (at += line.length))];
@@ -158,6 +193,9 @@ function editedIn(old: Run[], copy: Run[]): Run[] {
   return changedLines(before, after).flatMap(({ a, aEnd, b, bEnd }) => {
     const [one, other] = [between(old, from[a]!, from[aEnd]!), between(copy, to[b]!, to[bEnd]!)];
     const changes = diff(textOf(one), textOf(other), COMPARE_LIMITS);
+    // Lines that two people changed differently are both kept whole, as their characters would be mixed.
+    const isAddition = changes.length === 1 && changes.some(({ fromA, toA, fromB, toB }) => fromA === toA || fromB === toB);
+    if (areSeparate && !isAddition) return [...one, ...other];
     return changes.flatMap(({ fromA, toA, fromB, toB }) => [...between(one, fromA, toA), ...between(other, fromB, toB)]);
   });
 }
@@ -170,7 +208,7 @@ function editCopy(transaction: Y.Transaction, runs: Run[], copy: Copy, isAdded: 
   let left: Y.Item | null = null;
   const next = (): Y.Item | null => (left ? left.right : text._start);
   for (const run of runs) {
-    if (copy.isCopied(run)) {
+    if (isIn(copy.copied, run)) {
       for (let length = run.text.length; length > 0; ) {
         left = next()!;
         const { id, content } = left;
@@ -221,19 +259,19 @@ export function recoverDeletedText(document: Y.Doc, { update, before, earlier, s
   Y.applyUpdate(history, update);
 
   const change = changeOf(history, (transaction) => {
-    for (const ids of [...steps.map(({ ds }) => ds), ...(known ? [known] : [])]) splitAt(transaction, ids);
     const queue = [...files];
     for (const file of queue) {
       const [all, single] = [deletedBy(steps), deletedBy(steps.filter(({ ds }) => !isIn(ds, file)))];
       const isAdded: Test = (run) => !isIn(all, run);
       const isRemoved: Test = (run) => isIn(single, run);
       const isSeen: Test = (run) => isIn(died, file) || !known || isIn(known, run) || isNew(run.id);
-      if (!runsIn(file).some((run) => isAdded(run) || isRemoved(run))) continue;
+      const sets = known ? [all, single, known] : [all, single];
+      if (!sets.reduce(splitRuns, runsIn(file)).some((run) => isAdded(run) || isRemoved(run))) continue;
 
       const copy = copyOf(transaction, file, steps);
-      const runs = runsIn(file);
+      const runs = [...sets, ...(copy ? [copy.copied] : [])].reduce(splitRuns, runsIn(file));
       let handled = runs.filter(isAdded);
-      const copied = copy && runs.filter(copy.isCopied);
+      const copied = copy && runs.filter((run) => isIn(copy.copied, run));
       // An author who knew none of the copied text created another file under the same name.
       if (copied && (!copied.length || copied.some(isSeen))) {
         const removed = editCopy(transaction, runs, copy, isAdded, isRemoved);
@@ -263,14 +301,14 @@ function wasMadeAnew(file: Y.Item, text: string, isNew: (id: Y.ID) => boolean): 
   return false;
 }
 
-/** Splits a path into the name and the extension. */
-const PARTS = /^(.*?[^/])(\.[^./]*)?$/s;
+/** The extension at the end of a path, which may be empty. */
+const EXTENSION = /((?<=[^/])\.[^./]*)?$/;
 /** Creates the file again. If its name is taken, adds the next free number: "utils.ts" becomes "utils-2.ts". */
 function placeText(document: Y.Doc, ended: Y.Item, text: string) {
   const file = `${Y.findRootTypeKey(ended.parent as Y.Map<unknown>)}/${ended.parentSub}`;
   const texts = textsOf(document);
   for (let number = 1; ; number++) {
-    const free = number === 1 ? file : file.replace(PARTS, `$1-${number}$2`);
+    const free = number === 1 ? file : file.replace(EXTENSION, `-${number}$1`);
     const there = texts.get(free);
     if (there?.toString() === text) return;
     if (there) continue;

@@ -10,7 +10,7 @@ import { hasContent, isCopied, isFolderMark, type Mark, sameContent, sizeIn } fr
 import { type FolderRename, withMovedFolder } from "./compare.ts";
 import type { Endangered, Sealing } from "./file-backups.ts";
 import { areAllThere, contentOf, isKnown, type Limits, statesAt } from "./folder-snapshot.ts";
-import { branchOf } from "./git-branch.ts";
+import { branchOf, isReplacingFiles } from "./git-branch.ts";
 import { removeGitChanges } from "./git-changes.ts";
 import { readGitStates } from "./git-history.ts";
 import { presentOf, reactivateUndone } from "./inactive-changes.ts";
@@ -166,7 +166,7 @@ export class ChangeTracker {
     const writing = this.#write({ ...call, task, paths: own, end: Number.POSITIVE_INFINITY, isLeft });
     this.#calls.set(id, writing);
     if (!own && watch.seen) programText(writing, watch.seen);
-    this.#lookMeanwhile(watch);
+    void this.#lookSoon(watch);
   }
 
   /** Whether a call is still running. Ends with its task's turn, or with its background process. */
@@ -516,7 +516,6 @@ export class ChangeTracker {
   /** Scans the folder if files or folders may have been renamed since the last scan. */
   async #followRenamed(changes: TaskChanges) {
     const watch = this.#watchOf(changes.dir);
-    if (this.#isGitRunning(watch)) return;
     const isAtRest = watch.seen && watch.tasks.size === 0;
     const left = [...changes.entries, ...changes.undone].filter(([path, { after }]) => after !== null && !isTemporaryName(path));
     const paths = left.map(([path]) => path);
@@ -546,7 +545,14 @@ export class ChangeTracker {
     // whenever scans happen.
     const stands = seen && (await readGitStates(dir, seen.items.keys()));
     const { now, unsettled } = await takeStableSnapshot(dir, seen, options);
-    const isMidway = unsettled || this.#hasCommands(watch, { inFront: true });
+    const isInCommand = this.#hasCommands(watch, { inFront: true });
+    // Git replaces files one by one and writes its log last. A scan in between would attribute others' work to the task, or lose the
+    // task's own.
+    if (seen && isInCommand && (await isReplacingFiles(dir))) {
+      this.#lookAgain(watch, unsettled, Date.now() - began);
+      return false;
+    }
+    const isMidway = unsettled || isInCommand;
     const git = seen && isMidway ? seen.git : (stands ?? (await readGitStates(dir, now.items.keys())));
     await this.#attribution.note(watch, { ...now, git });
     await this.#attribution.noteBranch(watch, this.#writings, seen?.at ?? began);
@@ -559,11 +565,10 @@ export class ChangeTracker {
     return changed;
   }
 
-  #runningCommands = ({ tasks }: Watch, { inFront = false } = {}) =>
-    [...this.#calls.values()].filter(
+  #hasCommands = ({ tasks }: Watch, { inFront = false } = {}) =>
+    [...this.#calls.values()].some(
       ({ task, paths, isLeft, inBackground }) => paths === null && !isLeft && !(inFront && inBackground) && tasks.has(task!),
     );
-  #hasCommands = (watch: Watch, which?: { inFront: boolean }) => this.#runningCommands(watch, which).length > 0;
 
   /** Whether a background process of an ended turn is still running in this folder. */
   #hasLeft = (watch: Watch) => [...this.#calls.values()].some(({ isLeft, dir }) => isLeft && sameFolder(dir, watch.dir));
@@ -576,20 +581,8 @@ export class ChangeTracker {
     const isSoon = this.#hasCommands(watch) || unsettled || watch.open.length > 0;
     if (this.#ending || !(isSoon || this.#hasLeft(watch))) return;
     const wait = Math.max(isSoon ? LOOK_AGAIN_MS : LOOK_AFTER_MS, took * LOOK_SHARE);
-    watch.again = setTimeout(() => this.#lookMeanwhile(watch), wait).unref();
+    watch.again = setTimeout(() => void this.#lookSoon(watch), wait).unref();
   }
-
-  /** Scans the folder while tool calls may be running. The end of a Git command causes the next scan. */
-  #lookMeanwhile(watch: Watch) {
-    if (!this.#isGitRunning(watch)) void this.#lookSoon(watch);
-  }
-
-  /**
-   * Whether a task's command is running Git. Git replaces files one by one and writes its log last, so a scan in between would attribute
-   * others' work to the task, or lose the task's own.
-   */
-  #isGitRunning = (watch: Watch) =>
-    this.#runningCommands(watch, { inFront: true }).some(({ command }) => isNamed("git", command));
 
   /** Returns the task's changes, updated with what has happened in the folder since the last scan. */
   async #presentChangesOf(task: string, dir: string): Promise<TaskChanges> {

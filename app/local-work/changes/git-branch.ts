@@ -17,6 +17,17 @@ export async function stateFolderOf(dir: string): Promise<string | null> {
   return above === dir ? null : stateFolderOf(above);
 }
 
+/**
+ * Whether Git is replacing files in the folder now. Its lock file stays empty until all files are written. A commit fills the lock file
+ * before its hooks run, which may take long.
+ */
+export async function isReplacingFiles(dir: string): Promise<boolean> {
+  const folder = await stateFolderOf(dir);
+  if (!folder) return false;
+  const lock = await stat(join(folder, "index.lock")).catch(() => null);
+  return lock?.size === 0;
+}
+
 /** Repositories in the reftable format store branches and logs in binary tables. This file is replaced after each change. */
 export const tablesIn = (stateFolder: string) => join(stateFolder, "reftable/tables.list");
 

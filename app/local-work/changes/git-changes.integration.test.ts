@@ -191,6 +191,20 @@ test("while Git slowly replaces a file, the file doesn't count as deleted by the
   expect(text("site.css")).toBe(numbered());
 });
 
+test.each([
+  ["a command that uses Git", `${COMMIT} && sleep 5`],
+  ["a slow commit hook", `printf '#!/bin/sh\nsleep 5' > .git/hooks/pre-commit; chmod +x .git/hooks/*; ${COMMIT}`],
+])("an undo preserves what the person saves during %s", async (_, slowly) => {
+  const undone = undoAfter(`${MINE}; ${slowly}; echo new > index.html`);
+  await new Promise((resolve) => setTimeout(resolve, 2_500));
+  put("site.css", text("site.css").replace("line 1", "ours"));
+  put("index.html", "ours");
+  expect(await undone).toEqual(["index.html", "site.css"]);
+  expect(text("site.css")).toBe(numbered({ 1: "ours", 7: "mine" }));
+  // The command overwrote this file.
+  expect(run("cat ../trash/*/index.html")).toBe("ours");
+});
+
 test.each([["git pull -q --rebase --autostash 2>&1"], ["git stash -q", "git pull -q", "git stash pop -q"]])(
   "an undo preserves the person's uncommitted work after others' work was merged into it: %s",
   async (...commands) => {

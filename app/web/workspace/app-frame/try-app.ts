@@ -8,8 +8,10 @@ import { AppLink } from "./app-link.ts";
 import { buildFramePage } from "./frame-page.ts";
 import { servePageSession } from "./page-session.ts";
 
-/** Timeout in ms for the page's first response. After that, only silence ends the check: a busy computer needs longer for each step. */
+/** Timeout in ms for the page's first response. */
 const START_TIMEOUT = 18_000;
+/** Timeout in ms for the whole check, also if the page still responds. It is long because each step is slow on a busy computer. */
+const TOTAL_TIMEOUT = 60_000;
 /** Part of the server's error for calls that can't be undone. Such errors aren't faults of the app. */
 const BLOCKED_CALL_ERROR = "while the app is being tried out";
 const ASK_EVERY = 700;
@@ -105,7 +107,7 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
     else if (!isRecord(data)) return;
     else if (data.type === "boot-error") resolve({ found: false, errors: [String(data.message)] });
     else if (data.type === "velmo-verify-alive" && data.id === id) {
-      clearTimeout(timer);
+      clearTimeout(startTimer);
       unheard = 0;
       if (isRecord(data.pressed)) pressed = { found: true, ...data.pressed };
     } else if (data.type === "velmo-verify-result" && data.id === id && isRecord(data.result)) resolve(data.result as Tried);
@@ -123,13 +125,15 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
     frame.contentWindow?.postMessage({ type: "velmo-verify", id }, "*");
     if (unheard !== null && ++unheard > MAX_UNHEARD) resolve({ errors: [], hangs: true, ...pressed });
   }, ASK_EVERY);
-  const timer = setTimeout(() => resolve(null), START_TIMEOUT);
+  const startTimer = setTimeout(() => resolve(null), START_TIMEOUT);
+  const totalTimer = setTimeout(() => resolve(null), TOTAL_TIMEOUT);
   try {
     return reportOf(await promise, failedCalls);
   } finally {
     clearInterval(asking);
     clearInterval(keepFocus);
-    clearTimeout(timer);
+    clearTimeout(startTimer);
+    clearTimeout(totalTimer);
     window.removeEventListener("message", receive);
     frame.remove();
     link.close("The trial is over.");

@@ -33,7 +33,8 @@ test("the data folder is private, also after an update, and a crash doesn't lock
   await gone;
   expect(existsSync(join(data, "instance.sock"))).toBe(true);
   const second = await launch({ home });
-  expect(await windowTitle(second)).toBe(TITLE);
+  // The application sets the title once the page has loaded.
+  await until(async () => expect(await windowTitle(second)).toBe(TITLE));
   await second.stop();
   expect(existsSync(join(data, "instance.sock"))).toBe(false);
 });

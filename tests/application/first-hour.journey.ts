@@ -157,7 +157,7 @@ test("when a key press removes its control, the focus moves to the control that 
     await page.getByRole("menuitem", { name }).click();
   }
   await press("Close Canvas", "Close Video");
-  await press("", /./);
+  await press("", "Search or address");
   await press("See what’s new", /^Build anything/);
   await press("", /^See what’s new/, "Escape");
   await press("Dismiss", /./);

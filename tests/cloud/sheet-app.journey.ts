@@ -390,8 +390,10 @@ test("input that a sheet rejects after its code was changed is offered to its au
   const id = await app.getId();
   const { document } = await subscribeToCopy(workspace);
   const server = document.getMap(String(id)).get("server.js");
-  await writeCode(workspace, id, { "server.js": `${server}// Ours.\n`, "style.css": "td { color: red }" });
+  // The page's own code first: a page that has found only new server code continues with it.
+  await writeCode(workspace, id, { "style.css": "td { color: red }" });
   await page.getByText("There is a new version of this app.").first().waitFor();
+  await writeCode(workspace, id, { "server.js": `${server}// Ours.\n` });
   await page.keyboard.type(" loaf\nBuns\n");
   await sheet.getByText("Not saved yet: There is a new version of this app.").waitFor();
   await page.getByRole("button", { name: "Load it" }).click();

@@ -49,7 +49,7 @@ function ofServer() {
   };
 }
 function ofProject() {
-  const preview = createLocalPreview({ ...rest, partitionOf: () => "velmo-preview" });
+  const preview = createLocalPreview({ ...rest, partitionOf: () => "velmo-preview", forgetRefusals: () => {} });
   return {
     show: (url: string) => preview.showPreview(window, { x: 0, y: 0, width: 600, height: 600 }, url, 1),
     fileChanged: () => void preview.reloadPreview(window, false),

@@ -34,6 +34,8 @@ type Collaborators = {
   /** Asks whether a form may be sent again, which a reload does. */
   mayRepeat: (window: BaseWindow) => Promise<boolean>;
   openFromPreview: (page: WebContents, url: string) => void;
+  /** Called when the person reloads the page, which may then ask again for hosts that they refused. */
+  forgetRefusals: () => void;
 };
 
 /** Identifies what is shown. After another start of the app, it is another page, even at the same URL. */
@@ -48,7 +50,14 @@ async function forgetWorkers({ session }: WebContents, url: string) {
 const HAS_WORKER = "navigator.serviceWorker?.getRegistrations().then((workers) => workers.length > 0)";
 
 /** Creates one preview for each window, on first use. */
-export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat, openFromPreview }: Collaborators) {
+export function createLocalPreview({
+  createView,
+  partitionOf,
+  zoomOf,
+  mayRepeat,
+  openFromPreview,
+  forgetRefusals,
+}: Collaborators) {
   const previews = new WeakMap<BaseWindow, Preview>();
   const failed = new WeakSet<WebContents>();
 
@@ -142,6 +151,7 @@ export function createLocalPreview({ createView, partitionOf, zoomOf, mayRepeat,
 
   /** Reloads the page. If that would send a form again, it needs a click of the person (`isAsked`) and a confirmation. */
   async function reloadPreview(window: BaseWindow, isAsked: boolean) {
+    if (isAsked) forgetRefusals();
     const preview = previews.get(window);
     if (!preview) return;
     // A restart requests the new page and a reload at the same time. An earlier reload would bring back the old page.

@@ -74,6 +74,7 @@ export function setUpPreview({ windows, openFromPreview, hosts, serverPage, stor
     zoomOf: (window) => windows.homeView(window)?.webContents.getZoomFactor() ?? 1,
     mayRepeat: askToRepeat,
     openFromPreview,
+    forgetRefusals: hosts.forgetRefusals,
   });
   const picker = createElementPicker({
     shownPreviewContents(window) {
@@ -128,10 +129,6 @@ export function setUpPreview({ windows, openFromPreview, hosts, serverPage, stor
     hidePreview(window) {
       next.delete(window);
       preview.hidePreview(window);
-    },
-    reloadPreview(window, isAsked) {
-      if (isAsked) hosts.forgetRefusals();
-      void preview.reloadPreview(window, isAsked);
     },
   };
 }

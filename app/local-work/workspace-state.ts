@@ -243,8 +243,9 @@ export class WorkspaceStore {
     try {
       for (const { from, to } of moved) {
         if (this.isApprovedFolder(from)) this.#approve(to);
-        this.movePublication(from, to, sameFolder(to, picked));
-        this.#moveApp(from, to, replacesApp);
+        const isPicked = sameFolder(to, picked);
+        this.movePublication(from, to, isPicked);
+        this.#moveApp(from, to, isPicked && replacesApp);
         for (const recent of this.data.recentFolders) if (sameFolder(recent.dir, from)) recent.dir = to;
       }
     } finally {

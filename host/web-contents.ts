@@ -123,8 +123,8 @@ export class WebContents extends EventEmitter implements PageOwner {
   }
 
   async cdp<Name extends Command>(method: Name, params?: Params<Name>): Promise<ProtocolResult<Name>> {
-    // Commands that pause requests don't wait for the page: its first request may have to be paused. Other commands wait, because scripts
-    // would lose their listeners when `window.open("")` replaces the first document.
+    // `Fetch` and `Target` commands don't wait for the page: they pause its first request and find out which frame sent it. Other commands
+    // wait, because scripts would lose their listeners when `window.open("")` replaces the first document.
     const isEarly = /^(?:Fetch|Target)\./.test(method) && this.#sessionId !== "";
     const sessionId = isEarly ? this.#sessionId : (await this.#page).sessionId;
     if (method.startsWith("Input.dispatch")) this.#entered((params as { type: string }).type);

@@ -24,8 +24,8 @@ const HANGS_MS = 2_000;
 
 /** Pages that have opened each other. Their scripts can navigate each other, so the agent's limit applies to all of them. */
 type Group = {
-  /** Sets the limit of each page. */
-  pages: Set<(to: SiteLimit | null) => void>;
+  /** Functions that set the limit of each page. */
+  limiters: Set<(to: SiteLimit | null) => void>;
   questions: Set<Promise<boolean>>;
 };
 
@@ -52,7 +52,7 @@ export function guardUnload(page: WebContents, askPerson: Ask, opener?: WebConte
   /** Whether a `beforeunload` prompt pauses the page's requests. */
   let isLeaving = false;
   let siteLimit: SiteLimit | null = null;
-  const group: Group = openerGuard?.group ?? { pages: new Set(), questions: new Set() };
+  const group: Group = openerGuard?.group ?? { limiters: new Set(), questions: new Set() };
 
   /**
    * Pauses the document requests that the person may have to decide about. During a `beforeunload` prompt, service workers are bypassed,
@@ -76,8 +76,8 @@ export function guardUnload(page: WebContents, askPerson: Ask, opener?: WebConte
       // DevTools is open on the page, so its requests can't be paused here.
     }
   }
-  group.pages.add(limitPage);
-  page.once("destroyed", () => group.pages.delete(limitPage));
+  group.limiters.add(limitPage);
+  page.once("destroyed", () => group.limiters.delete(limitPage));
   if (opener && openerGuard && wasAgentPressing(opener)) limitPage(openerGuard.siteLimit());
 
   const isFromLocalPage = opener !== undefined && !usesOutsideProxy(opener) && isOnThisComputer(opener.getURL());
@@ -131,7 +131,7 @@ export function guardUnload(page: WebContents, askPerson: Ask, opener?: WebConte
     siteLimit: () => siteLimit,
     /** Limits the page's group to allowed sites, except after a click of the person. Null removes the limit. */
     limitSites(to: SiteLimit | null) {
-      for (const limit of group.pages) limit(to);
+      for (const limit of group.limiters) limit(to);
     },
     /** Removes the limit of this page only, because the person navigates it. */
     endLimit: () => limitPage(null),

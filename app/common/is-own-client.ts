@@ -23,5 +23,6 @@ export async function isOwnClient({ remoteAddress, remotePort = 0, localPort = 0
     .find((line) => line.includes(connection))
     ?.trim()
     .split(/\s+/)[7];
+  // Spoofing: another account can connect from 127.0.0.2, with the port number of this account's connection.
   return remoteAddress === LOOPBACK && (account === "0" || account === String(process.getuid?.()));
 }

@@ -5,6 +5,7 @@ const HEADER_BYTES = 100;
 const MAX_FREE_BYTES = 16 * 1024 * 1024;
 /** The same as a share of the file: compacting writes the whole database again. */
 const MAX_FREE_SHARE = 0.2;
+
 /**
  * Whether a SQLite database should be compacted: a large part of the file is free space, as after large deletions. SQLite keeps this space
  * until `VACUUM`. Reads only the file's header. Returns false if the file is missing or damaged, or if its remaining data is larger than

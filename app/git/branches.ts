@@ -29,7 +29,7 @@ export async function ownFilters(dir: string): Promise<string | (GitAnswer & { o
   return [...entries].flatMap(([, scope, program]) => (/^(?:local|worktree)$/.test(scope!) ? [program] : [])).join("\n");
 }
 
-const failed = (message: string) => ({ ok: false, message }) as const;
+const failedWith = (message: string) => ({ ok: false, message }) as const;
 
 /**
  * Returns the name of the checked-out branch, or "" with a detached HEAD. `symbolic-ref` gives the plain name even if a tag has the same
@@ -51,12 +51,12 @@ export async function gitBranches(dir: string): Promise<GitBranches | (GitAnswer
 
 export async function gitCreateBranch(dir: string, name: unknown): Promise<GitAnswer> {
   if (!validBranchName(name)) {
-    return failed("A branch name uses letters, numbers and . _ - /, and starts with a letter or number.");
+    return failedWith("A branch name uses letters, numbers and . _ - /, and starts with a letter or number.");
   }
   const status = await ownRepository(dir, "creating the branch");
   if (!status.ok) return status;
   const known = await gitBranches(dir);
-  if (known.ok && known.branches.includes(name)) return failed(`There is already a branch called ${name}.`);
+  if (known.ok && known.branches.includes(name)) return failedWith(`There is already a branch called ${name}.`);
   // Filters are off: creating a branch writes no files, and Git would only run them to compare files.
   const filters = await withoutFilters(dir);
   if (!Array.isArray(filters)) return failure("creating the branch", filters);
@@ -67,21 +67,21 @@ export async function gitCreateBranch(dir: string, name: unknown): Promise<GitAn
 
 export async function gitSwitchBranch(dir: string, name: unknown): Promise<GitAnswer> {
   // Existing branches may have names that `validBranchName` rejects. A leading "-" would be read as an option (argument injection).
-  if (typeof name !== "string" || !name || name.startsWith("-")) return failed("That is not a branch name.");
+  if (typeof name !== "string" || !name || name.startsWith("-")) return failedWith("That is not a branch name.");
   const status = await ownRepository(dir, "switch");
   if (!status.ok) return status;
   const known = await gitBranches(dir);
   if (!known.ok) return known;
-  if (!known.branches.includes(name)) return failed(`There is no branch called ${name}.`);
+  if (!known.branches.includes(name)) return failedWith(`There is no branch called ${name}.`);
   if (known.current === name) return { ok: true, branch: name, message: `Already on ${name}.` };
   if ((await isDetached(dir)) && !(await isReferenced(dir))) {
-    return failed("Git did not switch: your last commits are on no branch and would be lost. Choose “New branch…” first.");
+    return failedWith("Git did not switch: your last commits are on no branch and would be lost. Choose “New branch…” first.");
   }
   const changed = await runGit(dir, [...NO_HOOKS, "switch", "--no-overwrite-ignore", name], NO_TIMEOUT);
   if (changed.code === 0) return { ok: true, branch: name, message: `Switched to ${name}.` };
   if (/local changes/i.test(changed.stderr)) {
     const why = `you have uncommitted changes that ${name} would overwrite. Commit them (or set them aside) first, and nothing is lost.`;
-    return failed(`Git did not switch: ${why}`);
+    return failedWith(`Git did not switch: ${why}`);
   }
   return failure("switch", changed);
 }

@@ -21,6 +21,8 @@ export function openHiddenWindow({ partition, width, height }: { partition: stri
   excludeWindow(window);
   const { webContents } = window;
   webContents.setAudioMuted(true);
+  // Without this, WebRTC connections would bypass the partition's proxy.
+  webContents.setWebRTCIPHandlingPolicy("disable_non_proxied_udp");
   webContents.setWindowOpenHandler(() => ({ action: "deny" }));
   // Skip the `beforeunload` dialog: there is no person to confirm it.
   webContents.on("will-prevent-unload", (event) => event.preventDefault());

@@ -376,7 +376,7 @@ export function createAppData(folder: string, reserve: ReserveStorage) {
     changedSides(branch: Branch): { own: boolean; accepted: boolean } {
       const [own, accepted] = [entriesIn(folderOf(branch)).last, entriesIn(acceptedOf(branch)).last];
       const copied = readEntries(join(folderOf(branch), COPIED)).last;
-      return { own: isEntered(folderOf(branch), "last") && own !== accepted, accepted: accepted !== copied };
+      return { own: own !== firstEntry(folderOf(branch), "last") && own !== accepted, accepted: accepted !== copied };
     },
     /** Whether the accepted data has entries that the chat's copy lacks. */
     lacksNewEntries(branch: Branch): boolean {

@@ -266,10 +266,11 @@ export function recoverDeletedText(document: Y.Doc, { update, before, earlier, s
       const isRemoved: Test = (run) => isIn(single, run);
       const isSeen: Test = (run) => isIn(died, file) || !known || isIn(known, run) || isNew(run.id);
       const sets = known ? [all, single, known] : [all, single];
-      if (!sets.reduce(splitRuns, runsIn(file)).some((run) => isAdded(run) || isRemoved(run))) continue;
+      const parts = sets.reduce(splitRuns, runsIn(file));
+      if (!parts.some((run) => isAdded(run) || isRemoved(run))) continue;
 
       const copy = copyOf(transaction, file, steps);
-      const runs = [...sets, ...(copy ? [copy.copied] : [])].reduce(splitRuns, runsIn(file));
+      const runs = copy ? splitRuns(parts, copy.copied) : parts;
       let handled = runs.filter(isAdded);
       const copied = copy && runs.filter((run) => isIn(copy.copied, run));
       // An author who knew none of the copied text created another file under the same name.

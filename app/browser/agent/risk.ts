@@ -65,19 +65,19 @@ const A_REMARK = wholeWords([
 const A_MESSAGE = wholeWords([COMMENT, "message|chat|nachricht|mensaje|messaggio|mensagem|bericht"]);
 /** Whether the field's label suggests a chat or comment field, where Enter sends. */
 export const isForMessages = (label: string) => label.search(A_MESSAGE) >= 0;
-type Field = keyof (typeof WORDS)[string];
-/** The words of a field in all languages, or in those that are given. */
-const anyOf = (field: Field, languages: Iterable<string> = LANGUAGES) =>
-  `(?:${[...languages].map((language) => WORDS[language]![field]).join("|")})`;
-const onlySaying = (field: Field) => new RegExp(`^\\P{L}*${anyOf(field)}\\P{L}*$`, "iu");
+type WordKind = keyof (typeof WORDS)[string];
+/** Pattern for one kind of words, in all languages or in the given ones. */
+const anyOf = (kind: WordKind, languages: Iterable<string> = LANGUAGES) =>
+  `(?:${[...languages].map((language) => WORDS[language]![kind]).join("|")})`;
+const onlySaying = (kind: WordKind) => new RegExp(`^\\P{L}*${anyOf(kind)}\\P{L}*$`, "iu");
 const LEADS_ON = onlySaying("leadsOn");
 const BEGINS = onlySaying("begins");
 const AGREES = onlySaying("agrees");
 const ALLOWS = onlySaying("allows");
 const ASKS_ACCESS = wholeWords([anyOf("asksAccess")]);
 /** Only the beginning counts, since "Allow and don't ask again" agrees. */
-const startsWith = (field: Field) =>
-  new RegExp(`^\\P{L}*(?:${anyOf(field)}(?!\\p{L})|\\p{L}+ ${anyOf(field, VERB_LAST)}\\P{L}*$)`, "iu");
+const startsWith = (kind: WordKind) =>
+  new RegExp(`^\\P{L}*(?:${anyOf(kind)}(?!\\p{L})|\\p{L}+ ${anyOf(kind, VERB_LAST)}\\P{L}*$)`, "iu");
 const DECLINES = startsWith("declines");
 const LEAVES = startsWith("leaves");
 /** "Changes" is included because "Save changes" means the same as "Save". */
@@ -100,7 +100,7 @@ const A_FORM = wholeWords([
 const OTHER_WRITING = /(?![a-zàâäáãæçéèêëíìîïñóòôöõœúùûüÿß])\p{L}/iu;
 
 /** What surrounds an element and says what a click on it agrees to. */
-export type Surroundings = {
+export type Surroundings = Partial<{
   /** Headings of the element's dialog or page. */
   heading: string;
   /** These headings, and the text before the element. */
@@ -111,8 +111,8 @@ export type Surroundings = {
   isInDialog: boolean;
   /** Whether the page's parameters say that an app asks for access to an account (OAuth). */
   isAppConsent: boolean;
-};
-type About = Partial<Surroundings> & {
+}>;
+type About = Surroundings & {
   /** The page's `lang` attribute. */
   language?: string;
   isButton?: boolean;

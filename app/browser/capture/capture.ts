@@ -4,9 +4,9 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import { session, type WebContents } from "electron";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
-import { servesThisComputer } from "../../common/loopback.ts";
 import type { ToolArguments } from "../../tools/tool-server.ts";
 import { openHiddenWindow, refuseDownloads } from "../../window/hidden-window.ts";
+import { isOnThisComputer } from "../addresses.ts";
 import { useOutsideProxy } from "../outside-proxy.ts";
 import { scriptCall } from "../page-script.ts";
 import { type CaptureRequest, MAX_DIMENSION, MEDIA_TYPES, normalizeCaptureRequest } from "./capture-request.ts";
@@ -60,7 +60,7 @@ export function createCapture(mayReach: (host: string) => boolean) {
   /** Takes a screenshot. Throws errors that the agent can read. Calls are queued, because each one clears the shared session first. */
   return async function capture(args: ToolArguments): Promise<CaptureResult> {
     const request = normalizeCaptureRequest(args);
-    const partition = servesThisComputer(new URL(request.url).hostname) ? LOCAL_PARTITION : PARTITION;
+    const partition = isOnThisComputer(request.url) ? LOCAL_PARTITION : PARTITION;
     return inQueue("screenshot", async () => {
       await emptySession(partition);
       notAllowed.clear();
@@ -73,7 +73,6 @@ export function createCapture(mayReach: (host: string) => boolean) {
 async function shoot(request: CaptureRequest, partition: string): Promise<Omit<CaptureResult, "notAllowed">> {
   const { url, width, height, timeoutMs } = request;
   const { window, webContents, load } = openHiddenWindow({ partition, width, height });
-  webContents.setWebRTCIPHandlingPolicy("disable_non_proxied_udp");
   const over = new AbortController();
   const late = pause(timeoutMs, undefined, { signal: over.signal }).then(() => {
     throw new Error(`The page took longer than ${timeoutMs}ms to draw.`);

@@ -78,7 +78,6 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   });
 
   const { window, webContents, load } = openHiddenWindow({ partition, ...SIZE });
-  webContents.setWebRTCIPHandlingPolicy("disable_non_proxied_udp");
   webContents.on("console-message", ({ level, message, sourceId }) => onConsole(level, message, sourceId));
   webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     // -3 is ERR_ABORTED: another navigation replaced this one.

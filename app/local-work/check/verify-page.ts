@@ -290,30 +290,26 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   }
 }
 
+const firstFive = (names: readonly string[]) =>
+  names.slice(0, 5).join(", ") + (names.length > 5 ? ` and ${names.length - 5} more` : "");
+
 /** Describes the hosts that the check blocked. */
 function notAllowed(page: HiddenPage): string[] {
   const hosts = page.notAllowed();
-  const more = hosts.length > 5 ? ` and ${hosts.length - 5} more` : "";
-  return hosts.length
-    ? [`what comes from ${hosts.slice(0, 5).join(", ")}${more}: not allowed yet, the preview asks the user`]
-    : [];
+  return hosts.length ? [`what comes from ${firstFive(hosts)}: not allowed yet, the preview asks the user`] : [];
 }
 
 /** Describes the requests that the check blocked because they could have changed data. */
 function notAnswered(page: HiddenPage): string[] {
   const lacking = page.lackingChanges();
   if (!lacking.length) return [];
-  const more = lacking.length > 5 ? ` and ${lacking.length - 5} more` : "";
-  return [
-    `what the page does with the answer to ${lacking.slice(0, 5).join(", ")}${more}, since a check sends nothing that could change data`,
-  ];
+  return [`what the page does with the answer to ${firstFive(lacking)}, since a check sends nothing that could change data`];
 }
 
 function notLoaded({ addresses, isCutOff }: Missing): string[] {
   if (!addresses.length) return [];
   const why = isCutOff ? "this computer seems to have no way to the internet" : "nothing answered there";
-  const more = addresses.length > 5 ? ` and ${addresses.length - 5} more` : "";
-  return [`what comes from ${addresses.slice(0, 5).join(", ")}${more}, since ${why}`];
+  return [`what comes from ${firstFive(addresses)}, since ${why}`];
 }
 
 const brief = (error: unknown) => (error as Error).message.slice(0, 200);

@@ -77,9 +77,10 @@ export function createExec(access: StagedAccess) {
   async function decideGit({ host, command, cwd }: CommandPlace): Promise<Result<Decision> | null> {
     const folders = gitFolders(command, cwd);
     if (!folders) return refuse(GIT_APART);
-    const reached = folders.length ? await reach(host) : null;
+    if (!folders.length) return null;
+    const reached = await reach(host);
     const adds = commandsIn(command).some(({ words }) => words.some(({ text }) => text === "add"));
-    const asks = reached?.ok && (await hasShell(reached.session)) && (await namesPrograms(reached.session, folders, adds));
+    const asks = reached.ok && (await hasShell(reached.session)) && (await namesPrograms(reached.session, folders, adds));
     return asks ? { ok: true, action: "ask", reason: NAMES_PROGRAMS } : null;
   }
 

@@ -115,8 +115,9 @@ export function cloudDestination({
         // Individual images were already scaled down when they were added.
         const { blob, mimeType: type } = folder && isPicture(mimeType) ? await prepare(source) : { blob: source, mimeType };
         const content = new Uint8Array(await blob.arrayBuffer());
-        const { reference, discard } = await upload({ mimeType: type, content, name }, isWanted);
-        return { carried: { reference, hash: await sha256(content) }, size: blob.size, discard };
+        const uploading = upload({ mimeType: type, content, name }, isWanted);
+        const [{ reference, discard }, hash] = await Promise.all([uploading, sha256(content)]);
+        return { carried: { reference, hash }, size: blob.size, discard };
       } catch (error) {
         console.error("Failed to upload chat attachment:", error);
         if (!folder && isWanted()) showError(errorMessageOr(error, "Failed to upload attachment"));

@@ -11,7 +11,7 @@ import { partsOf } from "./task-attachments.ts";
 export type Copying = { signal: AbortSignal; onProgress: (text: string | null) => void };
 /**
  * Returns the message parts for the files. `isAttached`: the task is already running, so the files don't belong to its project. Rejects with
- * a message for the person, or with the signal's reason. Then the copies are deleted.
+ * a message for the person if a file can't be copied. If `signal` aborts, deletes the copies and rejects with the signal's reason.
  */
 export async function copyAttachments(
   folder: string,

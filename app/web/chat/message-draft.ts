@@ -9,8 +9,8 @@ type State = {
   sending: boolean;
   /** The earlier message that the person is editing, while it is still in the chat. */
   editing: { sequence: number; text: string; files: number } | null;
-  /** The previous draft, stored during the editing. */
-  laidAside: { draft: Draft; files: readonly File[] } | null;
+  /** The previous draft, restored after the editing. */
+  stashed: { draft: Draft; files: readonly File[] } | null;
 };
 
 /**
@@ -18,7 +18,7 @@ type State = {
  * next composer, also during sending.
  */
 export function createMessageDraft(destination: Destination) {
-  let state: State = { draft: EMPTY_DRAFT, sending: false, editing: null, laidAside: null };
+  let state: State = { draft: EMPTY_DRAFT, sending: false, editing: null, stashed: null };
   const { subscribe, tell } = createListeners();
   return {
     tray: createAttachmentTray(destination),

@@ -22,10 +22,10 @@ function createPersistedDraft(place: string, destination: Destination): MessageD
   const left = readDraft(place);
   if (left) message.set({ draft: { text: left.text, tokens: [] } });
   const keep = () => {
-    const { draft, laidAside } = message.get();
+    const { draft, stashed } = message.get();
     const isOwn = !isUneditedMessage(message);
-    const files = [...(laidAside?.files.map(({ name }) => name) ?? []), ...(isOwn ? namesInTray(message.tray) : [])];
-    saveDraft(place, [laidAside?.draft.text ?? "", isOwn ? draft.text : ""], files);
+    const files = [...(stashed?.files.map(({ name }) => name) ?? []), ...(isOwn ? namesInTray(message.tray) : [])];
+    saveDraft(place, [stashed?.draft.text ?? "", isOwn ? draft.text : ""], files);
   };
   message.subscribe(keep);
   message.tray.subscribe(keep);
@@ -67,10 +67,10 @@ export function fillBox(box: MessageDraft, draft: Draft) {
  * Restores the text that was stashed while an earlier message was edited, and keeps text that was written since. Returns the stashed files.
  */
 export function restoreStashedDraft(box: MessageDraft): readonly File[] {
-  const before = box.get().laidAside;
+  const before = box.get().stashed;
   if (!before) return [];
   if (isUneditedMessage(box)) fillBox(box, EMPTY_DRAFT);
-  box.set({ editing: null, laidAside: null });
+  box.set({ editing: null, stashed: null });
   prependToDraft(box, before.draft);
   return before.files;
 }

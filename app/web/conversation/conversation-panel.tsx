@@ -267,7 +267,7 @@ export function ConversationPanel(props: Props) {
     [userId, working, thinking.shown, chat, apps, getWorkspace, discardable, trailing, undoable, drafts],
   );
 
-  const seconds = useNow(working ? 1_000 : null);
+  const time = useNow(working ? 1_000 : null);
   const entries = useSyncExternalStore(logs.subscribe, logs.get);
   const banner =
     chatId === null ? null : sending.queued ? (
@@ -291,7 +291,7 @@ export function ConversationPanel(props: Props) {
     newChat: chatId === null,
     agent: working
       ? {
-          progress: runProgressText(messages, seconds) ?? undefined,
+          progress: runProgressText(messages, time) ?? undefined,
           stop: () => void sending.stop(),
           isStopping: sending.isStopping,
         }

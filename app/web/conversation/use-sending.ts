@@ -197,14 +197,14 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
       if (box.get().sending) return;
       const files = [...restoreStashedDraft(box), ...box.tray.get().map(({ source }) => source)];
       const draft = draftOf(entry.message, entry.capsules, branding);
-      const laidAside = { draft: box.get().draft, files };
-      box.set({ editing: { sequence: entry.sequence, text: draft.text, files: entry.attachments?.length ?? 0 }, laidAside });
+      const stashed = { draft: box.get().draft, files };
+      box.set({ editing: { sequence: entry.sequence, text: draft.text, files: entry.attachments?.length ?? 0 }, stashed });
       fillBox(box, draft);
       if (!entry.attachments?.length) return;
       // The server deletes the files of a replaced message, so load them and upload them again with the new one.
       try {
         const files = await Promise.all(entry.attachments.map((attachment) => fileOf(overseer, entry.chatId, attachment)));
-        if (box.get().laidAside === laidAside) await box.tray.addFiles(files);
+        if (box.get().stashed === stashed) await box.tray.addFiles(files);
       } catch (error) {
         showError("The message’s files couldn’t be loaded", error, "Attach them again before you send it.");
       }

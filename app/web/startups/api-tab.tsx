@@ -20,13 +20,13 @@ import {
   Eyebrow,
   Lede,
   NextLine,
+  NumberedItem,
   OutsideLink,
   PageSection,
   PageTitle,
   Rows,
   Sheet,
   StartupsTabLink,
-  StepNumber,
   Steps,
   UsageMeter,
 } from "./parts.tsx";
@@ -119,11 +119,7 @@ export function StartupApiAccessTab() {
             ["Send a request", "Run the example below."],
           ].map(([title, about], index) => (
             <li key={title} className="flex items-center gap-3">
-              <StepNumber number={index + 1} />
-              <span>
-                <strong className="block">{title}</strong>
-                <span className="text-base text-ink-soft">{about}</span>
-              </span>
+              <NumberedItem number={index + 1} title={title} about={about} />
             </li>
           ))}
         </ol>

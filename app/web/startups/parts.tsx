@@ -134,15 +134,22 @@ export const StepNumber = ({ number }: { number: number }) => (
   </span>
 );
 
+/** Content of a numbered list item. */
+export const NumberedItem = ({ number, title, about }: { number: number; title: ReactNode; about: ReactNode }) => (
+  <>
+    <StepNumber number={number} />
+    <span>
+      <strong className="block">{title}</strong>
+      <span className="text-base text-ink-soft">{about}</span>
+    </span>
+  </>
+);
+
 export const NumberedList = ({ items }: { items: readonly (readonly [string, ReactNode])[] }) => (
   <ol>
     {items.map(([title, about], index) => (
       <li key={title} className="flex gap-4 border-t border-line py-4">
-        <StepNumber number={index + 1} />
-        <span>
-          <strong className="block">{title}</strong>
-          <span className="text-base text-ink-soft">{about}</span>
-        </span>
+        <NumberedItem number={index + 1} title={title} about={about} />
       </li>
     ))}
   </ol>

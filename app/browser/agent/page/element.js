@@ -335,7 +335,8 @@
         manyLines: element.isContentEditable || element.matches("textarea") || Boolean(element.editContext),
         submit: submit ? elementLabel(submit) || "Submit" : null,
         isByLetter: isByLetter(),
-        ...surroundings(),
+        // Only the check of Enter reads them, in forms with a submit button.
+        ...(submit && surroundings()),
         connected: node.isConnected,
         isFrame: element.matches(FRAME),
         language,

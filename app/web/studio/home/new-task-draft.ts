@@ -45,7 +45,7 @@ function createDraft(kept: StoredDraft | null) {
   const task = {
     id: crypto.randomUUID(),
     account: account(),
-    /** Idempotency key. It is stored with the draft, and replaced when the draft is empty: whatever is written then is another task. */
+    /** Idempotency key, stored with the draft. An empty draft gets a new key, because the next text is another task. */
     key: kept?.key ?? crypto.randomUUID(),
     message,
     workspace,

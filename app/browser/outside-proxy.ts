@@ -29,11 +29,15 @@ export const usesOutsideProxy = (page: WebContents) => proxied.has(page.session)
 /** Sends a partition's connections to other computers through a proxy. Call before the partition has a page. */
 export async function useOutsideProxy(browsing: Session, decisions: Decisions) {
   proxied.add(browsing);
+  const useProxy = (port: number) =>
+    browsing.setProxy({
+      proxyRules: `socks5://127.0.0.1:${port}`,
+      proxyBypassRules: [NO_OTHER_DIRECT_HOSTS, ...DIRECT_HOSTS].join(";"),
+    });
+  // Nothing listens on port 9: if the proxy can't start, pages reach only this computer.
+  await useProxy(9);
   const { port } = await startOutsideProxy(decisions);
-  await browsing.setProxy({
-    proxyRules: `socks5://127.0.0.1:${port}`,
-    proxyBypassRules: [NO_OTHER_DIRECT_HOSTS, ...DIRECT_HOSTS].join(";"),
-  });
+  await useProxy(port);
 }
 
 export function startOutsideProxy({ mayReach, onLate }: Decisions) {

@@ -159,6 +159,30 @@ test("a message that was being sent during a reload arrives once, and the same t
   expect(await log().getByText("Go on", { exact: true }).count()).toBe(2);
 });
 
+test("a message stays in the same box while its page is closed: a file that isn't sent yet, and one message that is being sent", async () => {
+  const { page } = app;
+  const visitHome = async () => {
+    await page.getByRole("link", { name: "New task" }).click();
+    await page.getByRole("heading", { level: 1 }).first().waitFor();
+    await page.goBack();
+    await log().waitFor();
+  };
+  await attach(Buffer.alloc(200_000, "Eight places. "));
+  await visitHome();
+  await attached("ready");
+  model.say({ text: "Noted." });
+  const release = line.hold("sendChatMessage");
+  await send("Keep this plan");
+  await until(() => expect(model.work()).toHaveLength(1));
+  await visitHome();
+  release();
+  await log().getByText("Noted.").waitFor();
+  await until(async () => expect(await box().inputValue()).toBe(""));
+  expect(await log().getByText("Keep this plan").count()).toBe(1);
+  expect(await log().getByText("plan.txt").count()).toBe(1);
+  expect(await page.locator(".composer-tile").count()).toBe(0);
+});
+
 test("a message that was written without a connection is sent although its chat isn't open any more, but not after an hour", async () => {
   const { page } = app;
   const address = new URL(page.url());
@@ -178,7 +202,7 @@ test("a message that was written without a connection is sent although its chat 
     await goTo(page, "/");
     if (isLate) await waitAnHour();
     mend();
-    if (isLate) await page.getByText("Your message waited for too long").waitFor();
+    if (isLate) await page.getByText("There was no connection for too long").waitFor();
     else await until(() => expect(model.work()).toHaveLength(1));
     await openChat();
     await until(async () => expect(await box().inputValue()).toBe(isLate ? "Is it open?" : ""));
@@ -197,7 +221,7 @@ test("a message that was written without a connection is sent although its chat 
   await goTo(page, "/");
   await waitAnHour();
   mend();
-  await page.getByText("Your message may not have arrived").waitFor();
+  await page.getByText("There was no connection for too long").waitFor();
   await openChat();
   await until(async () => expect(await box().inputValue()).toBe("Is it open?"));
   await takeSizeScreenshots(page, "late");

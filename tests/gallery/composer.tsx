@@ -40,7 +40,14 @@ function Conversation() {
   const [works, setWorks] = useState(false);
   const [mode, setMode] = useState<AgentMode>("build");
 
-  const [message] = useState(() => createMessageDraft(workspaceFiles(getOverseer, () => null)));
+  const [message] = useState(() =>
+    createMessageDraft(
+      workspaceFiles(
+        async (work) => work(getOverseer()),
+        () => null,
+      ),
+    ),
+  );
   const send: ComposerProps["onSend"] = async ({ message, modelId, capsules, formats, attachments }) => {
     const files = attachments.length ? referencesOf(attachments) : null;
     try {

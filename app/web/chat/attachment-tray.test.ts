@@ -40,29 +40,15 @@ function trayWith({ max = 10 } = {}) {
   };
 }
 
-test("closing the message box during sending discards no sent file", async () => {
+test("sending takes the uploaded files, and discards none of them", async () => {
   const { tray, log, add, finish } = trayWith();
   await add("a", "b");
   await finish("a");
   await finish("b", new Error("Too large"));
   const going = tray.beginSending();
   expect(going).toMatchObject({ carried: [{ reference: { id: "a" } }], failed: [{ name: "b", reason: "Too large" }] });
-  tray.close();
   going.sent();
-  expect(log).toEqual([]);
-});
-
-test("closing the message box without sending, or before the message failed, deletes the uploads", async () => {
-  const { tray, log, add, finish } = trayWith();
-  await add("a", "b", "c");
-  await finish("a");
-  await finish("b");
-  tray.remove([tray.get()[1]?.id as string]);
-  const going = tray.beginSending();
-  tray.close();
-  await finish("c");
-  going.notSent();
-  expect(log.sort()).toEqual(["discard a", "discard b", "discard c"]);
+  expect([tray.get(), log]).toEqual([[], []]);
 });
 
 test("a file removed during its upload is discarded when the upload ends, and later files stay", async () => {

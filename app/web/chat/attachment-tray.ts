@@ -59,7 +59,6 @@ export type Intake = {
   add: (files: readonly NewAttachment[]) => void;
   /** Blocks sending until the promise settles. For files that aren't in the tray yet. */
   wait: <Result>(work: Promise<Result>) => Promise<Result>;
-  isClosed: () => boolean;
 };
 
 /** Number of parallel uploads for files of folders. Single files start immediately. */
@@ -79,12 +78,9 @@ export function summarizeAttachments(attachments: readonly Attachment[]) {
 export function createAttachmentTray(destination: Destination) {
   let to = destination;
   let attachments: readonly Attachment[] = [];
-  let closed = false;
   let waiting = 0;
   const { subscribe, tell } = createListeners();
   const takeBack = new Map<string, () => unknown>();
-  /** Files of a message that is being sent. Closing the tray must not discard them. */
-  const leaving = new Set<string>();
   const queue: string[] = [];
   let workers = 0;
 
@@ -92,7 +88,7 @@ export function createAttachmentTray(destination: Destination) {
     attachments = next;
     tell();
   }
-  const find = (id: string) => (closed ? undefined : attachments.find((item) => item.id === id));
+  const find = (id: string) => attachments.find((item) => item.id === id);
   const update = (id: string, fields: Partial<Attachment>) =>
     change(attachments.map((item) => (item.id === id ? { ...item, ...fields } : item)));
   /** The other files that will be sent. Failed files don't count. */
@@ -128,7 +124,7 @@ export function createAttachmentTray(destination: Destination) {
     }
   }
   function workThroughFolders() {
-    while (workers < FOLDER_WORKERS && queue.length && !closed) {
+    while (workers < FOLDER_WORKERS && queue.length) {
       workers++;
       void carry(queue.shift() as string).finally(() => {
         workers--;
@@ -152,7 +148,6 @@ export function createAttachmentTray(destination: Destination) {
 
   const intake: Intake = {
     files: () => attachments,
-    isClosed: () => closed,
     add(files) {
       const added = files.map(
         (file): Attachment => ({ ...file, id: crypto.randomUUID(), size: file.source.size, state: "error" }),
@@ -167,7 +162,7 @@ export function createAttachmentTray(destination: Destination) {
         return await work;
       } finally {
         waiting--;
-        if (!closed) change([...attachments]);
+        change([...attachments]);
       }
     },
   };
@@ -192,8 +187,8 @@ export function createAttachmentTray(destination: Destination) {
       begin(attachments.filter(({ id, state }) => ids.includes(id) && state === "error").map(({ id }) => id)),
     remove(ids: readonly string[]) {
       const gone = attachments.filter(({ id }) => ids.includes(id));
-      change(attachments.filter(({ id }) => !ids.includes(id)));
       gone.forEach(release);
+      change(attachments.filter(({ id }) => !ids.includes(id)));
     },
 
     /** Changes the destination. All files are prepared again for it. */
@@ -209,13 +204,9 @@ export function createAttachmentTray(destination: Destination) {
       begin(attachments.map(({ id }) => id));
     },
 
-    /**
-     * Starts sending the files. From now on, closing the tray doesn't discard them: the page may close before the message is sent. Call
-     * `sent` or `notSent` with the result.
-     */
+    /** Returns the files to send. Call `sent` once the message was sent: files that were added since stay. */
     beginSending() {
       const sending = attachments;
-      for (const { id } of sending) leaving.add(id);
       return {
         carried: sending.flatMap(({ state, carried }) => (state === "ready" && carried ? [carried] : [])),
         failed: summarizeAttachments(sending).failed,
@@ -223,26 +214,10 @@ export function createAttachmentTray(destination: Destination) {
           for (const { id, previewUrl } of sending) {
             if (previewUrl) URL.revokeObjectURL(previewUrl);
             takeBack.delete(id);
-            leaving.delete(id);
           }
           change(attachments.filter((item) => !sending.some(({ id }) => id === item.id)));
         },
-        notSent() {
-          for (const item of sending) {
-            leaving.delete(item.id);
-            if (closed) release(item);
-          }
-        },
       };
-    },
-
-    open() {
-      closed = false;
-    },
-    /** Closes the tray and discards its files, except those being sent. */
-    close() {
-      closed = true;
-      for (const item of attachments) if (!leaving.has(item.id)) release(item);
     },
   };
 }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { messageLengthError } from "../engine/message-length.ts";
+import { callWithRetry, setSession } from "../foundation/session/retry-call.ts";
 import { attachmentMimeType, detectMimeType, isSkippedPath } from "./attachment-types.ts";
 import { describeSkippedFiles, selectFolderFiles } from "./folder-intake.ts";
 import { attachedFilesFromParts, textFilePart } from "./local-message-parts.ts";
@@ -82,35 +83,26 @@ test("a message contains no binary or large text file, and never a private key",
   );
 });
 
-test("an upload is retried after a lost connection, unless the file has another destination by then", async () => {
-  const lost = { uploadChatAttachment: () => Promise.reject(new Error("RPC session was shut down")) };
-  const next = { uploadChatAttachment: async () => ({ id: "a" }) };
-  const given = [lost, next];
-  const file = { mimeType: "text/plain", content: bytes("Eight"), name: "places.txt" };
-  const getWorkspace = () => given.shift() as never;
-  const upload = (isWanted: boolean) => uploadToWorkspace(getWorkspace, file, null, () => isWanted);
-  expect((await upload(true)).reference).toEqual({ id: "a" });
-  given.push(lost, next);
-  await expect(upload(false)).rejects.toThrow("shut down");
-  expect(given).toEqual([next]);
-});
-
 test("a large file is uploaded in pieces and continues after a lost connection; an older server gets it as a whole", async () => {
   const content = Uint8Array.from({ length: 200_000 }, (_, index) => index % 251);
   const file = { mimeType: "application/pdf", content, name: "plan.pdf" };
+  setSession({} as never);
   const received = new Uint8Array(content.length);
   const begins: number[] = [];
   const server = {
     beginChatAttachment: async () => ({ id: "pieces" }),
     async addToChatAttachment(_id: string, from: number, piece: Uint8Array) {
       begins.push(from);
-      if (begins.length === 2) throw new Error("RPC session was shut down");
+      if (begins.length === 2) {
+        setSession({} as never);
+        throw new Error("RPC session was shut down");
+      }
       received.set(piece, from);
     },
   };
   const upload = (workspace: object) =>
     uploadToWorkspace(
-      () => workspace as never,
+      (work) => callWithRetry(() => work(workspace as never)),
       file,
       null,
       () => true,

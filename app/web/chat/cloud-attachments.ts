@@ -49,7 +49,6 @@ export function cloudDestination({
       }
       const taken = files.slice(0, room);
       const prepared = await tray.wait(Promise.allSettled(taken.map((file) => prepare(file))));
-      if (tray.isClosed()) return;
       for (const [index, result] of prepared.entries()) {
         const { name } = taken[index] as File;
         if (result.status === "rejected") {

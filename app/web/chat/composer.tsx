@@ -50,6 +50,7 @@ export function ChatComposer(props: ComposerProps) {
   // Async functions read the latest props from this ref.
   const host = useRef(props);
   host.current = props;
+  message.modelId = props.modelId ?? null;
   const api = useMaybeAuthenticatedApi()?.authenticatedApi;
   const branding = useVendorBranding(api);
   const disabled = blockedReason !== "";
@@ -141,10 +142,7 @@ export function ChatComposer(props: ComposerProps) {
         guard: guardPrivateKey,
         loadCommands: plain ? null : async () => offeredCommands(await loadSlashCommands(getWorkspace), !newChat),
       });
-      if ("refused" in composed) {
-        going.notSent();
-        return addToast({ ...composed.refused, variant: "error" });
-      }
+      if ("refused" in composed) return addToast({ ...composed.refused, variant: "error" });
       const { modelId = null, onSend } = host.current;
       await onSend({ ...composed, modelId, attachments: carried });
       going.sent();
@@ -160,7 +158,6 @@ export function ChatComposer(props: ComposerProps) {
       box.put(withFormatInFront(rest, undefined, message.format), { gone: true });
     } catch (error) {
       console.error("Failed to send chat message:", error);
-      going.notSent();
     } finally {
       message.set({ sending: false });
       // The focus was on the Send button, which is disabled now, or in a dialog that has closed.

@@ -13,10 +13,7 @@ type State = {
   stashed: { draft: Draft; files: readonly File[] } | null;
 };
 
-/**
- * Text and attachments of a message. A composer creates its own, or gets one from its parent component. The latter can be passed to the
- * next composer, also during sending.
- */
+/** Text and attachments of a message. They outlive the composer, also while they are being sent. */
 export function createMessageDraft(destination: Destination) {
   let state: State = { draft: EMPTY_DRAFT, sending: false, editing: null, stashed: null };
   const { subscribe, tell } = createListeners();
@@ -24,6 +21,8 @@ export function createMessageDraft(destination: Destination) {
     tray: createAttachmentTray(destination),
     /** The output format that the parent component put in front of the text. */
     format: undefined as OutputFormat | undefined,
+    /** Model that will answer. Files are uploaded for this model. */
+    modelId: null as string | null,
     get: () => state,
     set(change: Partial<State>) {
       state = { ...state, ...change };

@@ -1,10 +1,12 @@
 import { containsPrivateKey } from "../../common/private-keys.ts";
-import { isConnectionError, isMissingMethodError } from "../foundation/errors.ts";
-import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { isMissingMethodError } from "../foundation/errors.ts";
+import type { WorkspaceCalls } from "../foundation/open-workspace.ts";
 import { transferInPieces } from "../foundation/transfer-pieces.ts";
 import type { UploadedFile } from "./cloud-attachments.ts";
 import { privateKeyFileError } from "./local-message-parts.ts";
-import type { GetWorkspace } from "./slash-commands.ts";
+
+/** Calls the workspace, and repeats the call after a lost connection. */
+export type CallWorkspace = <Result>(work: WorkspaceCalls<Result>) => Promise<Result>;
 
 /** Decodes a file as text, whatever its name or type. Returns null for binary files. */
 function readableText(content: Uint8Array): string | null {
@@ -22,33 +24,20 @@ const MAX_SINGLE_CALL = 64 * 1024;
  * rejects with an error message for the person.
  */
 export async function uploadToWorkspace(
-  getWorkspace: GetWorkspace,
+  call: CallWorkspace,
   file: { mimeType: string; content: Uint8Array; name: string },
   modelId: string | null,
   isWanted: () => boolean,
 ): Promise<UploadedFile> {
   const text = file.mimeType.startsWith("image/") ? null : readableText(file.content);
   if (text !== null && containsPrivateKey(text)) throw new Error(privateKeyFileError(file.name));
-  let workspace: WorkspaceStub;
-  async function call<Result>(work: () => PromiseLike<Result>): Promise<Result> {
-    for (;;) {
-      try {
-        workspace = await getWorkspace();
-        return await work();
-      } catch (error) {
-        if (!isConnectionError(error)) throw error;
-        await new Promise((resolve) => setTimeout(resolve, 1_000));
-        if (!isWanted()) throw error;
-      }
-    }
-  }
-  const uploadWhole = () => call(() => workspace.uploadChatAttachment(file, modelId));
+  const uploadWhole = () => call((workspace) => workspace.uploadChatAttachment(file, modelId));
   async function uploadInPieces() {
     const { name, mimeType, content } = file;
-    const begun = await call(() => workspace.beginChatAttachment({ name, mimeType, size: content.length }, modelId));
+    const begun = await call((workspace) => workspace.beginChatAttachment({ name, mimeType, size: content.length }, modelId));
     await transferInPieces("upload", content.length, async (from, length) => {
       if (!isWanted()) throw new Error("The file was removed.");
-      await call(() => workspace.addToChatAttachment(begun.id, from, content.subarray(from, from + length)));
+      await call((workspace) => workspace.addToChatAttachment(begun.id, from, content.subarray(from, from + length)));
       return length;
     });
     return begun;
@@ -59,6 +48,5 @@ export async function uploadToWorkspace(
         if (isMissingMethodError(error)) return uploadWhole();
         throw error;
       }));
-  // Deletes the file from the workspace that has it, even if the message box uses another one by then.
-  return { reference: { id }, discard: () => workspace.deleteChatAttachment(id) };
+  return { reference: { id }, discard: () => call((workspace) => workspace.deleteChatAttachment(id)) };
 }

@@ -1,11 +1,10 @@
 import { addToast } from "../ui/index.ts";
 import { cloudDestination } from "./cloud-attachments.ts";
-import type { GetWorkspace } from "./slash-commands.ts";
-import { uploadToWorkspace } from "./upload-to-workspace.ts";
+import { type CallWorkspace, uploadToWorkspace } from "./upload-to-workspace.ts";
 
-/** Destination for messages of a cloud workspace. Reads workspace and model at each upload, so that this object can stay the same. */
-export const workspaceFiles = (getWorkspace: GetWorkspace, modelId: () => string | null) =>
+/** Destination for messages of a cloud workspace. Reads the model at each upload, so that this object can stay the same. */
+export const workspaceFiles = (call: CallWorkspace, modelId: () => string | null) =>
   cloudDestination({
     notify: addToast,
-    upload: (file, isWanted) => uploadToWorkspace(getWorkspace, file, modelId(), isWanted),
+    upload: (file, isWanted) => uploadToWorkspace(call, file, modelId(), isWanted),
   });

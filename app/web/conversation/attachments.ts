@@ -2,7 +2,7 @@
 import type { ChatAttachment } from "../../../server-api/index.ts";
 import { friendlyErrorMessage } from "../foundation/errors.ts";
 import { notifySaved, saveGeneratedFile } from "../foundation/file-transfers.ts";
-import { callWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
+import { callWorkspace, type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
 import { transferInPieces } from "../foundation/transfer-pieces.ts";
 import { addToast } from "../ui/index.ts";
 
@@ -12,7 +12,9 @@ async function loadAttachment(overseer: WorkspaceStub, chatId: number, attachmen
   if (content) return new Blob([content as BlobPart], { type });
   const pieces: BlobPart[] = [];
   await transferInPieces("download", size, async (from, length) => {
-    const piece = await callWorkspace(overseer, (workspace) => workspace.getChatAttachmentContent(chatId, id, { from, length }));
+    const piece = await callWorkspace(workspaceIdOf(overseer), (workspace) =>
+      workspace.getChatAttachmentContent(chatId, id, { from, length }),
+    );
     pieces.push(piece as BlobPart);
     return piece.length;
   });

@@ -1,11 +1,11 @@
 import { useEffect, useState } from "react";
-import type { Destination } from "../chat/attachment-tray.ts";
 import { draftKeys, readDraft, saveDraft } from "../chat/draft-storage.ts";
 import { createMessageDraft, type MessageDraft } from "../chat/message-draft.ts";
 import { type Draft, EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
 import { lostFilesNotice, namesInTray } from "../chat/unsent-attachments.ts";
 import { workspaceFiles } from "../chat/workspace-files.ts";
-import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { callWorkspace } from "../foundation/open-workspace.ts";
+import { onClearQueries } from "../foundation/query-cache.ts";
 import { addToast } from "../ui/index.ts";
 
 /** Returns true if the box holds an earlier message that the person has neither changed nor sent again. */
@@ -14,11 +14,28 @@ function isUneditedMessage({ get, tray }: MessageDraft): boolean {
   return editing !== null && !sending && draft.text === editing.text && tray.get().length <= editing.files;
 }
 
+/** `keptAs` is the storage scope of drafts and queued messages: `<account id>/<workspace id>`. */
+export const workspaceIn = (keptAs: string) => keptAs.slice(keptAs.indexOf("/") + 1);
+
+/** Message drafts of all chats, by storage key. They outlive the page, so that leaving it loses nothing. */
+const drafts = new Map<string, MessageDraft>();
+onClearQueries(() => drafts.clear());
+
 /**
- * Creates a message draft whose text is persisted until it is sent. Files aren't persisted: after a reload, a toast names the lost ones.
+ * Returns the message draft of a chat. Null returns the draft of a new chat. Its text is persisted until it is sent. Files aren't persisted:
+ * after a reload, a toast names the lost ones.
  */
-function createPersistedDraft(place: string, destination: Destination): MessageDraft {
-  const message = createMessageDraft(destination);
+export function chatDraft(keptAs: string, chatId: number | null): MessageDraft {
+  const place = draftKeys.chat(keptAs, chatId ?? "new");
+  const known = drafts.get(place);
+  if (known) return known;
+  const message: MessageDraft = createMessageDraft(
+    workspaceFiles(
+      (work) => callWorkspace(workspaceIn(keptAs), work),
+      () => message.modelId,
+    ),
+  );
+  drafts.set(place, message);
   const left = readDraft(place);
   if (left) message.set({ draft: { text: left.text, tokens: [] } });
   const keep = () => {
@@ -90,47 +107,20 @@ function moveMessage(from: MessageDraft, to: MessageDraft): boolean {
 
 type Gone = { id: number; tell: (hadWords: boolean) => void };
 
-/** One message draft for each chat, kept while the person visits other chats. */
-export function useChatDrafts(
-  keptAs: string,
-  chatId: number | null,
-  getWorkspace: () => WorkspaceStub,
-  getModel: () => string | null,
-) {
-  const [destination] = useState(() => workspaceFiles(getWorkspace, getModel));
-  const [boxes] = useState(() => new Map<number | null, MessageDraft>());
-  const boxOf = (id: number | null) => {
-    const message = boxes.get(id) ?? createPersistedDraft(draftKeys.chat(keptAs, id ?? "new"), destination);
-    boxes.set(id, message);
-    return message;
-  };
-  useEffect(() => {
-    for (const box of boxes.values()) box.tray.open();
-    return () => {
-      for (const box of boxes.values()) box.tray.close();
-    };
-  }, [boxes]);
-
+/**
+ * Returns a function to call when a chat was deleted: its draft moves to the box for a new chat as soon as the person leaves the deleted one.
+ * `tell` receives whether there was a draft.
+ */
+export function useDeletedDrafts(keptAs: string, chatId: number | null) {
   const [gone, setGone] = useState<readonly Gone[]>([]);
   useEffect(() => {
-    // The draft of a deleted chat stays in its own box until the person leaves that chat. Then it moves to the box for a new chat.
     const left = gone.filter(({ id }) => id !== chatId);
     if (!left.length) return;
     setGone(gone.filter((chat) => !left.includes(chat)));
-    const next = boxOf(null);
     for (const { id, tell } of left) {
-      const box = boxOf(id);
-      runAfterSending(box, () => {
-        tell(moveMessage(box, next));
-        boxes.delete(id);
-      });
+      const box = chatDraft(keptAs, id);
+      runAfterSending(box, () => tell(moveMessage(box, chatDraft(keptAs, null))));
     }
   }, [gone, chatId]);
-
-  return {
-    message: boxOf(chatId),
-    boxOf,
-    /** Call this when a chat was deleted: its draft moves to the box for a new chat. `tell` receives whether there was a draft. */
-    moveToNew: (id: number, tell: Gone["tell"]) => setGone((before) => [...before, { id, tell }]),
-  };
+  return (id: number, tell: Gone["tell"]) => setGone((before) => [...before, { id, tell }]);
 }

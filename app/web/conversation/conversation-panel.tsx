@@ -31,7 +31,7 @@ import { downloadAttachment } from "./attachments.ts";
 import { PendingChanges } from "./change-rows.tsx";
 import { type ChatCode, useChatCode } from "./chat-code.ts";
 import type { ChatControls } from "./chat-controls.ts";
-import { useChatDrafts } from "./chat-drafts.ts";
+import { chatDraft, useDeletedDrafts } from "./chat-drafts.ts";
 import { ChatList, RenameField } from "./chat-list.tsx";
 import { AcceptAnyway, AnswerAgain, DeleteChat, UndoAccepted } from "./chat-questions.tsx";
 import { type ChatReports, useReports } from "./chat-reports.ts";
@@ -39,7 +39,7 @@ import { ChatStore, type DraftEntry } from "./chat-store.ts";
 import { type ConsoleLogs, formatConsoleLogs, severityOf } from "./console-logs.ts";
 import { notifyDiscarded } from "./discarded-edits.ts";
 import { appsMadeSince } from "./proposed-changes.ts";
-import { messageText } from "./queued-message.ts";
+import { cancelQueuedMessage, messageText, queuedMessage } from "./queued-message.ts";
 import { ShareChatDialog } from "./share-chat.tsx";
 import { nextPrompts } from "./timeline.ts";
 import { runProgressText } from "./tool-call-labels.ts";
@@ -120,16 +120,16 @@ export function ConversationPanel(props: Props) {
   const host = useRef(props);
   host.current = props;
   const getWorkspace = useCallback(() => host.current.overseer, []);
-  /** The model that will answer. Attachments are prepared for this model. */
-  const answering = useRef<string | null>(null);
-  const box = useChatDrafts(keptAs, chatId, getWorkspace, () => answering.current);
+  const box = chatDraft(keptAs, chatId);
+  const moveToNewChat = useDeletedDrafts(keptAs, chatId);
+  const [queued] = useSetting(useMemo(() => queuedMessage(keptAs), [keptAs]));
   /** The chat that this person is deleting. They need no message that it is gone. */
   const removing = useRef<number | null>(null);
   const chatGone = useRef((_id: number, _drafts: DraftEntry[]) => {});
   chatGone.current = (id, drafts) => {
     const shown = id === chatId;
     const hadCode = drafts.some(({ author }) => author.id === currentUser?.id);
-    box.moveToNew(id, (hadWords) => {
+    moveToNewChat(id, (hadWords) => {
       if (!shown || id === removing.current) return;
       addToast({
         title: "This conversation is no longer there",
@@ -180,9 +180,7 @@ export function ConversationPanel(props: Props) {
     followed.current = id;
     onNavigate(id);
   };
-  const { message, boxOf } = box;
-  const sending = useSending({ keptAs, store, overseer, chatId, messages, box: message, boxOf, onBegun: showBegun });
-  answering.current = sending.modelId;
+  const sending = useSending({ keptAs, store, overseer, chatId, messages, box, onBegun: showBegun });
 
   const changes = useChanges({ overseer, chatId, chat, messages, findProblem: props.findProblem });
   const [deleting, setDeleting] = useState<ChatMetadata | null>(null);
@@ -270,10 +268,10 @@ export function ConversationPanel(props: Props) {
   const time = useNow(working ? 1_000 : null);
   const entries = useSyncExternalStore(logs.subscribe, logs.get);
   const banner =
-    chatId === null ? null : sending.queued ? (
-      <Banner onCancel={sending.queued.isTried ? undefined : sending.cancelQueued}>
-        {sending.queued.isTried ? "Checking whether it arrived: " : "Waiting to send when the connection is back: "}
-        {`“${messageText(sending.queued)}”`}
+    chatId === null ? null : queued ? (
+      <Banner onCancel={queued.isTried ? undefined : () => void cancelQueuedMessage(keptAs)}>
+        {queued.isTried ? "Checking whether it arrived: " : "Waiting to send when the connection is back: "}
+        {`“${messageText(queued)}”`}
       </Banner>
     ) : sending.editing !== null ? (
       <Banner onCancel={sending.cancelEditing}>
@@ -284,7 +282,7 @@ export function ConversationPanel(props: Props) {
   const blocked = blockedReason(messages);
   const composer: ComposerProps = {
     getWorkspace,
-    message: box.message,
+    message: box,
     onSend: sending.send,
     blockedReason: blocked,
     modelId: sending.modelId,

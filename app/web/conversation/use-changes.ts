@@ -5,6 +5,7 @@ import { askToConfirm } from "../foundation/dialogs.tsx";
 import { errorMessageOr, friendlyErrorMessage, isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { type Objections, objectionsIn } from "../foundation/session/server-errors.ts";
+import { useDoubleClickGuard } from "../foundation/use-double-click-guard.ts";
 import { addToast } from "../ui/index.ts";
 import type { Chat, DraftEntry } from "./chat-store.ts";
 import { confirmDataLoss } from "./confirm-data-loss.ts";
@@ -96,7 +97,6 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
     });
   }, [working, byItself, chatId, point]);
 
-  const undoing = useRef(false);
   const undoable = useMemo(() => undoables(messages), [messages]);
   return {
     /** There are changes to accept or discard. */
@@ -175,11 +175,9 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
         log: "Failed to discard changes",
         toast: "Failed to discard changes",
       }),
-    async undo(sequence: number) {
+    undo: useDoubleClickGuard(async (sequence: number) => {
       const entry = messages.find((item) => item.sequence === sequence);
-      // Ignore clicks while an undo is running.
-      if (entry?.type !== "merge" || undoing.current) return;
-      undoing.current = true;
+      if (entry?.type !== "merge") return;
       try {
         const restore = (agreed: AcceptedLoss) => overseer.restoreCode(entry.version - 1, entry.version, agreed);
         const entries = dataChangeTexts(entry);
@@ -194,10 +192,8 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
         console.error("Failed to undo accepted changes:", error);
         if (isMissingMethodError(error)) addToast({ title: "Undo isn’t available yet", description: NOT_AVAILABLE_YET_MESSAGE });
         else addToast({ title: "Couldn't undo", description: errorMessageOr(error, "Please try again."), variant: "error" });
-      } finally {
-        undoing.current = false;
       }
-    },
+    }),
   };
 }
 

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
 import type { AcceptedLoss, ChatMessage } from "../../../server-api/index.ts";
 import { loadAgentMode, saveAgentMode } from "../chat/agent-modes.ts";
 import { referencesOf } from "../chat/cloud-attachments.ts";
@@ -8,20 +8,20 @@ import { draftOf, EMPTY_DRAFT } from "../chat/tokens.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { friendlyErrorMessage, isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";
 import { messageTooLongError } from "../foundation/limits.ts";
-import { callWorkspace, type WorkspaceStub } from "../foundation/open-workspace.ts";
+import { callWorkspace, type WorkspaceCalls, type WorkspaceStub } from "../foundation/open-workspace.ts";
 import { MAX_WAIT_MS } from "../foundation/session/retry-call.ts";
 import { useConnectionLost } from "../foundation/session/rpc-context.tsx";
 import { messageLimitDetail } from "../foundation/session/server-errors.ts";
 import { useMaybeAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { useSetting } from "../foundation/setting.ts";
+import { useDoubleClickGuard } from "../foundation/use-double-click-guard.ts";
 import { useVendorBranding } from "../foundation/vendors.ts";
 import { useStudio } from "../studio/studio-context.tsx";
 import { addToast, type Toast } from "../ui/index.ts";
 import { fileOf } from "./attachments.ts";
-import { fillBox, prependToDraft, restoreStash, restoreStashedDraft } from "./chat-drafts.ts";
+import { fillBox, restoreStash, restoreStashedDraft, workspaceIn } from "./chat-drafts.ts";
 import type { ChatStore } from "./chat-store.ts";
 import { confirmDataLoss } from "./confirm-data-loss.ts";
-import { queuedMessage, queueMessage, sendOrQueue, withSendLock } from "./queued-message.ts";
+import { queuedMessage, queueMessage, sendOrQueue } from "./queued-message.ts";
 
 function showError(title: string, error: unknown, description = friendlyErrorMessage(error, "")) {
   console.error(`${title}:`, error);
@@ -50,18 +50,14 @@ type Given = {
   messages: readonly ChatMessage[];
   /** Message draft of the chat on screen. */
   box: MessageDraft;
-  /** Null returns the draft of a new chat. */
-  boxOf: (chatId: number | null) => MessageDraft;
   onBegun: (chatId: number) => void;
 };
 
 /** Everything that makes the chat's agent work: sending, editing, regenerating, retrying. If an action fails, the text stays in the box. */
-export function useSending({ keptAs, store, overseer, chatId, messages, box, boxOf, onBegun }: Given) {
+export function useSending({ keptAs, store, overseer, chatId, messages, box, onBegun }: Given) {
   const connectionLost = useConnectionLost();
   const { models, selectedModel, setSelectedModel, modelForMessage } = useStudio();
   const metadata = chatId === null ? null : store.chat(chatId).metadata;
-  const queue = useMemo(() => queuedMessage(keptAs), [keptAs]);
-  const [queued] = useSetting(queue);
   /** Sequence of the earlier message that the person is editing. */
   const editing = useSyncExternalStore(box.subscribe, () => box.get().editing?.sequence ?? null);
   useEffect(() => () => restoreStash(box), [box]);
@@ -78,42 +74,21 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
   const isOffered = own !== undefined && (!models.length || models.some(({ id }) => id === own));
   const modelId = metadata?.activeAgent?.id ?? (isOffered ? own : selectedModel);
   /** Retries a call after a lost connection. The call needs an idempotency key, unless a second call changes nothing. */
-  const request = <Result>(work: (workspace: WorkspaceStub) => PromiseLike<Result>) => callWorkspace(overseer, work, MAX_WAIT_MS);
-
+  const request = <Result>(work: WorkspaceCalls<Result>) => callWorkspace(workspaceIn(keptAs), work, MAX_WAIT_MS);
   /** Without a connection, calls arrive late: the server compares this time, so that they don't concern messages that came since. */
   const seen = messages.at(-1)?.timestamp;
 
   const branding = useVendorBranding(useMaybeAuthenticatedApi()?.authenticatedApi);
-  // Move a returned message to the box of its chat, unless this or another window has just sent or moved it.
-  useEffect(() => {
-    if (!queued?.isReturned || !store.listed) return;
-    void withSendLock(keptAs, () => {
-      if (!queue.get()) return;
-      queue.set(null);
-      const { chatId, message, capsules, attachments } = queued;
-      const draft = typeof message === "string" ? draftOf(message, capsules, branding) : { text: message.args, tokens: [] };
-      // If the chat was deleted, use the box for a new one.
-      prependToDraft(boxOf(store.chats.get(chatId)?.metadata ? chatId : null), draft);
-      if (attachments) addToast({ title: "Attach the files again", description: "Only your words are back in the box." });
-    });
-  }, [queue, queued, store.listed]);
 
   async function send(outgoing: Outgoing) {
     await deliver(outgoing, editing);
     restoreStash(box);
   }
 
-  const saying = useRef<string | null>(null);
-  /** Sends a text without touching the draft in the box. A double click sends it once. */
-  async function say(message: string) {
-    if (saying.current === message) return;
-    saying.current = message;
-    try {
-      await deliver({ message, modelId, capsules: null, formats: null, attachments: [] }, null);
-    } finally {
-      saying.current = null;
-    }
-  }
+  /** Sends a text without touching the draft in the box. */
+  const say = useDoubleClickGuard((message: string) =>
+    deliver({ message, modelId, capsules: null, formats: null, attachments: [] }, null),
+  );
 
   /** `replaced` is the sequence of the earlier message that this message replaces, together with everything after it. */
   async function deliver({ attachments: files, ...outgoing }: Outgoing, replaced: number | null) {
@@ -129,7 +104,9 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
         const isPlain = replaced === null && !attachments && !capsules?.length;
         if (chatId !== null && isPlain && queueMessage(keptAs, { ...sent, chatId })) return;
         abortSending({
-          title: queued ? "A message is already waiting to send." : "Reconnecting… Send this again once the connection is back.",
+          title: queuedMessage(keptAs).get()
+            ? "A message is already waiting to send."
+            : "Reconnecting… Send this again once the connection is back.",
         });
       }
       if (chatId === null) {
@@ -156,13 +133,11 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
     }
   }
 
-  const isAnsweringAgain = useRef(false);
   /** Makes the agent answer again. With `from`, first deletes all messages from that sequence on. */
-  async function answerAgain(from: number | null, failure: string, known?: AcceptedLoss) {
-    if (chatId === null || isAnsweringAgain.current) return;
+  const answerAgain = useDoubleClickGuard(async (from: number | null, failure: string, known?: AcceptedLoss) => {
+    if (chatId === null) return;
     if (!modelId) return addToast(NO_MODEL);
     if (connectionLost) return addToast({ title: "Reconnecting… Try again once the connection is back." });
-    isAnsweringAgain.current = true;
     const key = crypto.randomUUID();
     const retry = (agreed: AcceptedLoss) =>
       request((workspace) => workspace.retryAgent(chatId, modelId, from, agreed, key, seen));
@@ -171,10 +146,8 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
     } catch (error) {
       console.error(`${failure}:`, error);
       addToast({ title: friendlyErrorMessage(error, failure), variant: "error" });
-    } finally {
-      isAnsweringAgain.current = false;
     }
-  }
+  });
 
   /** Chat whose agent is being stopped. */
   const [stopping, setStopping] = useState<number | null>(null);
@@ -185,14 +158,9 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
       setSelectedModel(id);
       if (chatId !== null) setChosenHere({ since, id });
     },
-    queued: queued?.isReturned ? null : queued,
     editing,
     send,
     say,
-    cancelQueued() {
-      const waiting = queue.get();
-      if (waiting && !waiting.isTried) queue.set({ ...waiting, isReturned: true });
-    },
     async edit(entry: Extract<ChatMessage, { type: "message" }>) {
       if (box.get().sending) return;
       const files = [...restoreStashedDraft(box), ...box.tray.get().map(({ source }) => source)];
@@ -219,10 +187,8 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, box
     async stop() {
       if (chatId === null) return;
       setStopping(chatId);
-      // Stop also concerns the answer to a message that is just being sent, which isn't on screen yet.
-      const isSending = box.get().sending || saying.current !== null;
       try {
-        await request((workspace) => workspace.stopAgent(chatId, isSending ? null : seen));
+        await request((workspace) => workspace.stopAgent(chatId, seen));
       } catch (error) {
         showError("Failed to stop agent", error);
       }

@@ -28,46 +28,30 @@ export const workspaceIdOf = (workspace: object) => ids.get(workspace) ?? "";
 /** Creates a workspace and returns its stub. The caller must dispose of it. Calls with the same idempotency key create only one. */
 export const newWorkspace = (api: AccountStub, key?: string) => api.newBrimlo(key) as unknown as WorkspaceStub;
 
-/** Runs `work` with a workspace's stub, and disposes of it afterwards. */
-export async function withWorkspace<Result>(
-  api: AccountStub,
-  id: string,
-  work: (workspace: WorkspaceStub) => PromiseLike<Result>,
-): Promise<Result> {
-  const workspace = openWorkspace(api, id);
+/** Runs `work` with a stub, and disposes of the stub afterwards. */
+async function withStub<Stub extends Disposable, Result>(stub: Stub, work: (stub: Stub) => PromiseLike<Result>): Promise<Result> {
   try {
-    return await work(workspace);
+    return await work(stub);
   } finally {
-    workspace[Symbol.dispose]();
+    stub[Symbol.dispose]();
   }
 }
-
-/**
- * Calls a workspace until it answers: after a lost connection, `work` is repeated on the next session, even if the page that started it is
- * closed. Only for idempotent calls. `opened` is any stub that `openWorkspace` returned for the workspace. Rejects after `maxWait` ms
- * without a connection.
- */
-export function callWorkspace<Result>(
-  opened: WorkspaceStub,
-  work: (workspace: WorkspaceStub) => PromiseLike<Result>,
-  maxWait?: number,
-): Promise<Result> {
-  const id = workspaceIdOf(opened);
-  return callWithRetry((api) => withWorkspace(api, id, work), maxWait);
-}
-
-/** Runs `work` with an app's stub, and disposes of the app and its workspace afterwards. */
-export function withApp<Result>(
+/** Calls of a workspace. They can't use the stub later: it is disposed of afterwards. */
+export type WorkspaceCalls<Result> = (workspace: WorkspaceStub) => PromiseLike<Result>;
+export const withWorkspace = <Result>(api: AccountStub, id: string, work: WorkspaceCalls<Result>) =>
+  withStub(openWorkspace(api, id), work);
+/** Like `withWorkspace`, but creates the workspace. Calls with the same idempotency key use the same workspace. */
+export const withNewWorkspace = <Result>(api: AccountStub, key: string, work: WorkspaceCalls<Result>) =>
+  withStub(newWorkspace(api, key), work);
+export const withApp = <Result>(
   api: AccountStub,
   { workspaceId, brimloId }: { workspaceId: string; brimloId: number },
   work: (app: RpcStub<Brimlo>) => Promise<Result>,
-): Promise<Result> {
-  return withWorkspace(api, workspaceId, async (workspace) => {
-    const app = workspace.getBrimlo(brimloId) as unknown as RpcStub<Brimlo>;
-    try {
-      return await work(app);
-    } finally {
-      app[Symbol.dispose]();
-    }
-  });
-}
+) => withWorkspace(api, workspaceId, (workspace) => withStub(workspace.getBrimlo(brimloId) as unknown as RpcStub<Brimlo>, work));
+
+/**
+ * Calls a workspace until it answers: after a lost connection, `work` is repeated on the next session, even if the page that started it is
+ * closed. Only for idempotent calls. Rejects after `maxWait` ms without a connection.
+ */
+export const callWorkspace = <Result>(id: string, work: WorkspaceCalls<Result>, maxWait?: number) =>
+  callWithRetry((api) => withWorkspace(api, id, work), maxWait);

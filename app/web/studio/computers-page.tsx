@@ -8,7 +8,6 @@ import { KIND_THUMBNAILS } from "./home/kind-drawings.tsx";
 import { useNewTaskDraft } from "./home/new-task-draft.ts";
 import { CLOUD } from "./home/task-place.ts";
 import { PageBody, PageHead } from "./page-head.tsx";
-import { useStudio } from "./studio-context.tsx";
 import "./computers.css";
 
 type Place = "cloud" | "here" | "platform";
@@ -60,7 +59,7 @@ export const ComputersPage = () => (isDesktop() ? <Computers /> : <Navigate to="
 function Computers() {
   useDocumentTitle("Computers");
   const { authenticatedApi } = useAuthenticatedApi();
-  const task = useNewTaskDraft({ api: authenticatedApi, modelId: useStudio().selectedModel });
+  const task = useNewTaskDraft(authenticatedApi);
   return (
     <div className="flex h-full flex-col">
       <PageHead title="Computers">

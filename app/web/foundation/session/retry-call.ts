@@ -40,6 +40,6 @@ export async function callWithRetry<T>(
       await new Promise<void>((goOn) => waiting.push(goOn));
       if (signedInAccount() !== caller) throw new Error("You signed out before this was done.");
     }
-    if (Date.now() - began > maxWait) throw new Error("The connection was lost for too long.");
+    if (Date.now() - began > maxWait) throw new Error("There was no connection for too long.");
   }
 }

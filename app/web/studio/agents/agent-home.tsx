@@ -10,7 +10,6 @@ import { addToast, Button, Plus, TextButton } from "../../ui/index.ts";
 import { StudioKindComposer } from "../home/kind-composer.tsx";
 import { useChoices, useNewTaskDraft } from "../home/new-task-draft.ts";
 import { useHomeSeed } from "../home/studio-home.tsx";
-import { useStudio } from "../studio-context.tsx";
 import { StudioTopBar } from "../top-bar.tsx";
 import { AgentChannelHome, NO_AGENTS } from "./agent-channel-home.tsx";
 import { coworkersPage, useCoworkersUrl } from "./coworkers.ts";
@@ -24,7 +23,7 @@ export function AgentHome({ prompt }: { prompt?: string }) {
   const seed = useHomeSeed(prompt);
   const { value: agents, failed, reload } = useQuery(agentList, api);
   // The selected agent is part of the draft and persisted with it.
-  const task = useNewTaskDraft({ api, modelId: useStudio().selectedModel });
+  const task = useNewTaskDraft(api);
   const { agentId } = useChoices(task);
   const bind = (id?: string) => task.choose({ agentId: id });
   const bound = agents?.find(({ id }) => id === agentId);

@@ -58,8 +58,7 @@ const LOCAL_TASK_PLACEHOLDER = "Assign a task";
 /** Message box that starts a task in the cloud or on this computer, and then opens the task. */
 export function StudioKindComposer(props: Props) {
   const { authenticatedApi } = useAuthenticatedApi();
-  const { selectedModel } = useStudio();
-  const task = useNewTaskDraft({ api: authenticatedApi, modelId: selectedModel });
+  const task = useNewTaskDraft(authenticatedApi);
   return <TaskComposer key={task.id} task={task} {...props} />;
 }
 

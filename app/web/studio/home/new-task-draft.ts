@@ -4,41 +4,47 @@
  */
 import { useState, useSyncExternalStore } from "react";
 import { loadAgentMode } from "../../chat/agent-modes.ts";
-import { createMessageDraft, draftWithoutFormat } from "../../chat/message-draft.ts";
+import { createMessageDraft, draftWithoutFormat, type MessageDraft } from "../../chat/message-draft.ts";
 import { taskDestination } from "../../chat/task-attachments.ts";
 import { lostFilesNotice, namesInTray } from "../../chat/unsent-attachments.ts";
 import { workspaceFiles } from "../../chat/workspace-files.ts";
 import { getLocalBridge, hasLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
 import { openWindow } from "../../foundation/desktop.ts";
-import type { WorkspaceStub } from "../../foundation/open-workspace.ts";
+import { newWorkspace, type WorkspaceStub, withNewWorkspace } from "../../foundation/open-workspace.ts";
+import { callWithRetry } from "../../foundation/session/retry-call.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
 import { signedInAccount } from "../../foundation/session/token-store.ts";
 import { addToast } from "../../ui/index.ts";
 import { readStudioProjects } from "../projects.ts";
 import { type Choices, findLeftDraft, keepTask, keptTask, type StoredDraft } from "./new-task-recovery.ts";
-import { createNewWorkspace } from "./new-workspace.ts";
 import { initialTaskPlace } from "./task-place.ts";
 
 /** Drafts belong to the account, so that the next person who signs in can't see them. */
 const account = () => signedInAccount() ?? "";
 
-type DraftContext = { api: AccountStub; modelId: string | null };
-/** Current session and model. Stored in a variable, because uploads and connections read them later, when the session may have changed. */
-let draftContext: DraftContext;
+/** Current session. Stored in a variable, because connections read it later, when it may have changed. */
+let session: AccountStub;
 
 function createDraft(kept: StoredDraft | null) {
-  const held = createNewWorkspace();
+  let opened: { api: AccountStub; stub: WorkspaceStub } | null = null;
+  /** Workspace for the draft's connections and files. Created on first use. */
   const workspace = {
-    get: (api = draftContext.api, key?: string): WorkspaceStub => held.get(api, key ?? task.key),
-    release: held.release,
+    get() {
+      if (opened?.api !== session) opened = { api: session, stub: newWorkspace(session, task.key) };
+      return opened.stub;
+    },
+    release() {
+      opened?.stub[Symbol.dispose]();
+      opened = null;
+    },
   };
   const toCloud = workspaceFiles(
-    () => workspace.get(),
-    () => draftContext.modelId,
+    (work) => callWithRetry((api) => withNewWorkspace(api, task.key, work)),
+    () => message.modelId,
   );
   const toThisComputer = taskDestination({ say: (notice) => notice && addToast({ title: notice, variant: "info" }) });
-  const message = createMessageDraft(toCloud);
+  const message: MessageDraft = createMessageDraft(toCloud);
   if (kept) message.set({ draft: { text: kept.text, tokens: [] } });
   message.subscribe(keep);
   message.tray.subscribe(keep);
@@ -94,7 +100,6 @@ const isUntouched = ({ message }: NewTaskDraft) => !draftWithoutFormat(message).
 
 let currentDraft: NewTaskDraft | null = null;
 function replaceDraft(kept: StoredDraft | null): NewTaskDraft {
-  currentDraft?.message.tray.close();
   currentDraft?.workspace.release();
   currentDraft = createDraft(kept);
   // Deferred, because this function runs during a React render, where toasts can't be added.
@@ -127,8 +132,8 @@ export function useChoices(task: NewTaskDraft): Choices {
 }
 
 /** Returns the current draft, or creates one. */
-export function useNewTaskDraft(now: DraftContext): NewTaskDraft {
-  draftContext = now;
+export function useNewTaskDraft(api: AccountStub): NewTaskDraft {
+  session = api;
   return useSyncExternalStore(watch, () => {
     if (currentDraft?.account === account()) return currentDraft;
     keep();

@@ -11,6 +11,7 @@ import { sha256 } from "../../foundation/base64.ts";
 import { isDesktop } from "../../foundation/desktop.ts";
 import { friendlyErrorMessage } from "../../foundation/errors.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
+import { type WorkspaceStub, withNewWorkspace } from "../../foundation/open-workspace.ts";
 import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
 import { connection } from "../../foundation/session/connection.ts";
 import { callWithRetry, MAX_WAIT_MS } from "../../foundation/session/retry-call.ts";
@@ -43,7 +44,6 @@ type CloudStart = {
 /** Creates the first chat in the new workspace. Rejects after it has shown the error to the person. */
 export async function startInCloud(request: Outgoing, { kind, task, mode, projectId, agentId, modelForMessage }: CloudStart) {
   const { message, capsules, formats } = request;
-  const { workspace } = task;
   const attachments = request.attachments.length ? referencesOf(request.attachments) : null;
   /** The message needs the draft's workspace, which has its uploaded files and connections. */
   const isBound = attachments !== null || Boolean(capsules?.length);
@@ -56,14 +56,12 @@ export async function startInCloud(request: Outgoing, { kind, task, mode, projec
     const hashes = request.attachments.map((file) => "hash" in file && file.hash);
     const content = JSON.stringify([task.key, sent.text, sent.formats, mode, agentId, hashes]);
     const key = await sha256(new TextEncoder().encode(content));
-    if (!isBound) workspace.release();
-    const [chat, { id }] = await callWithRetry((api) => {
-      const stub = workspace.get(api, isBound ? task.key : key);
-      return Promise.all([
-        stub.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode, agentId, key),
-        stub.getMetadata(),
+    const begin = (workspace: WorkspaceStub) =>
+      Promise.all([
+        workspace.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode, agentId, key),
+        workspace.getMetadata(),
       ]);
-    }, MAX_WAIT_MS);
+    const [chat, { id }] = await callWithRetry((api) => withNewWorkspace(api, isBound ? task.key : key, begin), MAX_WAIT_MS);
     setInTask(true);
     if (projectId) moveTaskToProject(id, projectId);
     return { id, chat };
@@ -74,7 +72,6 @@ export async function startInCloud(request: Outgoing, { kind, task, mode, projec
       messageLimitDetail(error) ?? (friendlyErrorMessage(error, "") || undefined),
     );
   } finally {
-    workspace.release();
     setInTask(false);
   }
 }

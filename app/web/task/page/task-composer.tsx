@@ -68,7 +68,6 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
 
   async function send() {
     if (!canSend || isSending.current) return;
-    let sent = false;
     isSending.current = true;
     setSending(true);
     const going = tray.beginSending();
@@ -77,14 +76,12 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
       if (!guarded.ok) return window.alert(guarded.error);
       if (!confirmPasswordInMessage(guarded.text)) return;
       await onSend(guarded.text, going.carried, copying.start());
-      sent = true;
+      going.sent();
       box.write((now) => draftAfterSending(now, draft));
       box.say(null);
     } catch {
       // The page has shown the error. The draft stays for another attempt.
     } finally {
-      if (sent) going.sent();
-      else going.notSent();
       isSending.current = false;
       setSending(false);
       // The Send button loses the focus when it is disabled.

@@ -1,8 +1,9 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import type { VelmoDesktop } from "../../../bridge/channels.ts";
 import { getLocalBridge } from "../../engine/engine-client.ts";
 import { baseName } from "../../engine/paths.ts";
 import { errorMessageOr } from "../../foundation/errors.ts";
+import { useDoubleClickGuard } from "../../foundation/use-double-click-guard.ts";
 import { TerminalPane } from "../../terminal/terminal-pane.tsx";
 import { localTerminalSource, type TerminalSource } from "../../terminal/terminal-source.ts";
 import { IconButton, Notice, Plus, Tab, TabList, TabPanel, Tabs, X } from "../../ui/index.ts";
@@ -94,7 +95,6 @@ function useShells(bridge: Terminals, folder: string) {
   const [exits, setExits] = useState<ReadonlyMap<string, number | null>>(new Map());
   const [opening, setOpening] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const isOpening = useRef(false);
 
   const shown = ({ id, title }: { id: string; title: string }): Shown => ({
     id,
@@ -103,9 +103,7 @@ function useShells(bridge: Terminals, folder: string) {
   });
   const noteExit = (id: string, code: number | null) => setExits((known) => new Map(known).set(id, code));
 
-  async function open() {
-    if (isOpening.current) return;
-    isOpening.current = true;
+  const open = useDoubleClickGuard(async () => {
     setOpening(true);
     setError(null);
     try {
@@ -117,10 +115,9 @@ function useShells(bridge: Terminals, folder: string) {
       // The view shows that no terminal is open.
       console.error("Could not open a terminal", thrown);
     } finally {
-      isOpening.current = false;
       setOpening(false);
     }
-  }
+  });
   function close(id: string) {
     bridge.close(id);
     // Closing a shell may free the slot whose lack caused the error.

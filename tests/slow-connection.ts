@@ -3,8 +3,8 @@ import type { Page } from "playwright-core";
 /**
  * Delays the server's responses to a page, like a slow or stuck connection. Call this before the page opens.
  *
- *   const line = await slowLine(page);
- *   const letGo = line.hold("listModels");
+ *   const line = await slowConnection(page);
+ *   const release = line.hold("listModels");
  *
  * `delay` is in ms, `speed` in bytes per second, both for each direction.
  */

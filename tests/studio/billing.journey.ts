@@ -133,8 +133,8 @@ test("a plan is bought once and can be cancelled, whatever happens during the pa
     await route.abort();
   });
   await button(/^Buy 250k/).click();
-  await press("Pay");
-  await toasts.getByText("250,000 AI tokens are yours.").waitFor();
+  // The message disappears after a few seconds, which a click can take on a busy computer.
+  await Promise.all([toasts.getByText("250,000 AI tokens are yours.").waitFor(), press("Pay")]);
   await page.getByText("250,100 tokens remaining").waitFor();
   await page.unroute("**/gatekeeper/checkout/*");
 
@@ -161,8 +161,8 @@ test("a plan is bought once and can be cancelled, whatever happens during the pa
   // The payment succeeded, but the server can't confirm it.
   await order("Switch: Pro");
   lacking = "confirmCheckout";
-  await press("Pay");
-  await toasts.getByText("Payment received. Your account updates in a few minutes.").waitFor();
+  const received = toasts.getByText("Payment received. Your account updates in a few minutes.");
+  await Promise.all([received.waitFor(), press("Pay")]);
   await page.getByText("Plan: Pro").waitFor();
   lacking = "nothing";
 

@@ -181,6 +181,50 @@ test("a message stays in the same box while its page is closed: a file that isn'
   expect(await log().getByText("Keep this plan").count()).toBe(1);
   expect(await log().getByText("plan.txt").count()).toBe(1);
   expect(await page.locator(".composer-tile").count()).toBe(0);
+
+  // A new chat doesn't open if the person has left the page in the meantime.
+  const { pathname, search } = new URL(page.url());
+  const releaseNew = line.hold("newChat");
+  await page.getByRole("button", { name: "New conversation" }).click();
+  await send("And another one");
+  await until(() => expect(model.work()).toHaveLength(2));
+  await page.getByRole("link", { name: "New task" }).click();
+  await page.getByRole("heading", { level: 1 }).first().waitFor();
+  releaseNew();
+  // The draft is deleted once the response has arrived.
+  const draftsLeft = () => page.evaluate(() => Object.keys(sessionStorage).filter((key) => /chat-draft.*:new$/.test(key)));
+  await until(async () => expect(await draftsLeft()).toEqual([]));
+  expect(new URL(page.url()).pathname).toBe("/");
+  await goTo(page, pathname + search);
+});
+
+test("an edited message isn't sent before its file has loaded, and can't be cancelled while it is being sent", async () => {
+  const { page } = app;
+  const startEditing = async () => {
+    await log().getByText("Keep this plan").hover();
+    await log().getByRole("button", { name: "Edit prompt" }).last().click();
+    await until(async () => expect(await box().inputValue()).toBe("Keep this plan"));
+  };
+  const cancel = page.getByRole("button", { name: "Cancel" });
+  const releaseFile = line.hold("getChatAttachmentContent");
+  await startEditing();
+  await box().press("Enter");
+  await page.getByText("Please wait for attachment uploads to finish").waitFor();
+  await cancel.click();
+  expect(await box().inputValue()).toBe("");
+  await startEditing();
+  releaseFile();
+  await attached("ready");
+
+  model.say({ text: "Noted again." });
+  const release = line.hold("rewindChat");
+  await send("Keep this better plan");
+  await cancel.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Remove plan 2.txt" }).click();
+  release();
+  await log().getByText("Noted again.").waitFor();
+  expect(await log().getByText("plan 2.txt").count()).toBe(1);
+  expect(await log().getByText("Keep this plan").count()).toBe(0);
 });
 
 test("a message that was written without a connection is sent although its chat isn't open any more, but not after an hour", async () => {

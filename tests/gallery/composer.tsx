@@ -43,7 +43,7 @@ function Conversation() {
   const [message] = useState(() =>
     createMessageDraft(
       workspaceFiles(
-        async (work) => work(getOverseer()),
+        () => async (work) => work(getOverseer()),
         () => null,
       ),
     ),

@@ -169,6 +169,7 @@ export function createAttachmentTray(destination: Destination) {
 
   return {
     get: () => attachments,
+    wait: intake.wait,
     destination: () => to,
     /** True while a file is being added or prepared, so the message would be sent without it. */
     isWorking: () => waiting > 0 || summarizeAttachments(attachments).preparing,
@@ -207,14 +208,13 @@ export function createAttachmentTray(destination: Destination) {
     /** Returns the files to send. Call `sent` once the message was sent: files that were added since stay. */
     beginSending() {
       const sending = attachments;
+      // The message needs the uploads, also if a file is removed from the tray now.
+      for (const { id } of sending) takeBack.delete(id);
       return {
         carried: sending.flatMap(({ state, carried }) => (state === "ready" && carried ? [carried] : [])),
         failed: summarizeAttachments(sending).failed,
         sent() {
-          for (const { id, previewUrl } of sending) {
-            if (previewUrl) URL.revokeObjectURL(previewUrl);
-            takeBack.delete(id);
-          }
+          for (const { previewUrl } of sending) if (previewUrl) URL.revokeObjectURL(previewUrl);
           change(attachments.filter((item) => !sending.some(({ id }) => id === item.id)));
         },
       };

@@ -31,7 +31,7 @@ export function chatDraft(keptAs: string, chatId: number | null): MessageDraft {
   if (known) return known;
   const message: MessageDraft = createMessageDraft(
     workspaceFiles(
-      (work) => callWorkspace(workspaceIn(keptAs), work),
+      () => (work) => callWorkspace(workspaceIn(keptAs), work),
       () => message.modelId,
     ),
   );
@@ -39,6 +39,8 @@ export function chatDraft(keptAs: string, chatId: number | null): MessageDraft {
   const left = readDraft(place);
   if (left) message.set({ draft: { text: left.text, tokens: [] } });
   const keep = () => {
+    // After signing out, only the stored draft counts.
+    if (drafts.get(place) !== message) return;
     const { draft, stashed } = message.get();
     const isOwn = !isUneditedMessage(message);
     const files = [...(stashed?.files.map(({ name }) => name) ?? []), ...(isOwn ? namesInTray(message.tray) : [])];
@@ -65,15 +67,16 @@ export function prependToDraft(message: MessageDraft, added: Draft) {
   message.set({ draft: { text, tokens: [...added.tokens, ...tokens] } });
 }
 
-/** Runs `act` immediately, or after the message that is being sent has left the box. */
-export function runAfterSending(box: MessageDraft, act: () => void) {
-  if (!box.get().sending) return act();
+/** Runs `act` as soon as the box is in a certain state, or immediately if it already is. */
+export function runWhen(box: MessageDraft, isReached: (state: ReturnType<MessageDraft["get"]>) => boolean, act: () => void) {
+  if (isReached(box.get())) return act();
   const stop = box.subscribe(() => {
-    if (box.get().sending) return;
+    if (!isReached(box.get())) return;
     stop();
     act();
   });
 }
+const runAfterSending = (box: MessageDraft, act: () => void) => runWhen(box, ({ sending }) => !sending, act);
 
 export function fillBox(box: MessageDraft, draft: Draft) {
   box.set({ draft });

@@ -9,6 +9,7 @@ import { lazyComponent } from "../foundation/lazy-component.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, type Setting, useSetting } from "../foundation/setting.ts";
+import { useIsMounted } from "../foundation/use-is-mounted.ts";
 import { useNow } from "../foundation/use-now.ts";
 import { useStudio } from "../studio/studio-context.tsx";
 import { ModelMenu } from "../studio/top-bar.tsx";
@@ -39,7 +40,7 @@ import { ChatStore, type DraftEntry } from "./chat-store.ts";
 import { type ConsoleLogs, formatConsoleLogs, severityOf } from "./console-logs.ts";
 import { notifyDiscarded } from "./discarded-edits.ts";
 import { appsMadeSince } from "./proposed-changes.ts";
-import { cancelQueuedMessage, messageText, queuedMessage } from "./queued-message.ts";
+import { messageText, queuedMessage, unqueueMessage } from "./queued-message.ts";
 import { ShareChatDialog } from "./share-chat.tsx";
 import { nextPrompts } from "./timeline.ts";
 import { runProgressText } from "./tool-call-labels.ts";
@@ -174,9 +175,16 @@ export function ConversationPanel(props: Props) {
   useChatCode({ store, version, chatId, chat, messages, onChatCode: props.onChatCode });
   const opening = useOpening(store, overseer, chatId, chatGone);
 
+  useEffect(() => {
+    if (!queued?.isReturned || !store.listed) return;
+    void unqueueMessage(keptAs, store.chats.get(queued.chatId)?.metadata ? queued.chatId : null);
+  }, [queued, store.listed]);
+
   /** The chat that was open before its last message arrived. */
   const followed = useRef<number | null>(null);
+  const isOpen = useIsMounted();
   const showBegun = (id: number) => {
+    if (!isOpen.current || host.current.chatId !== null) return;
     followed.current = id;
     onNavigate(id);
   };
@@ -268,8 +276,8 @@ export function ConversationPanel(props: Props) {
   const time = useNow(working ? 1_000 : null);
   const entries = useSyncExternalStore(logs.subscribe, logs.get);
   const banner =
-    chatId === null ? null : queued ? (
-      <Banner onCancel={queued.isTried ? undefined : () => void cancelQueuedMessage(keptAs)}>
+    chatId === null ? null : queued && !queued.isReturned ? (
+      <Banner onCancel={queued.isTried ? undefined : () => void unqueueMessage(keptAs, queued.chatId)}>
         {queued.isTried ? "Checking whether it arrived: " : "Waiting to send when the connection is back: "}
         {`“${messageText(queued)}”`}
       </Banner>

@@ -10,7 +10,7 @@ import type { Outgoing } from "../chat/composer-props.ts";
 import { draftKeys, readDraft, saveDraft } from "../chat/draft-storage.ts";
 import { draftOf } from "../chat/tokens.ts";
 import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
-import { type WorkspaceCalls, type WorkspaceStub, withWorkspace } from "../foundation/open-workspace.ts";
+import { type WorkspaceStub, withWorkspace } from "../foundation/open-workspace.ts";
 import { MAX_WAIT_MS } from "../foundation/session/retry-call.ts";
 import { useConnectionLost } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
@@ -29,6 +29,8 @@ export type QueuedMessage = Omit<Outgoing, "attachments"> & {
   at: number;
   /** The message was sent at least once, but no response arrived. It may have reached the server, so it can't be cancelled. */
   isTried?: true;
+  /** The message won't be sent. The next window that shows the workspace moves it to the message box. */
+  isReturned?: true;
 };
 
 const PREFIX = "velmo:queued-message:";
@@ -75,19 +77,17 @@ export async function sendOrQueue(workspace: WorkspaceStub, keptAs: string, mess
 /** Runs `work` under a lock that all windows share, so that only one window sends or cancels the queued message. */
 const withSendLock = (keptAs: string, work: () => Promise<void> | void) => navigator.locks.request(PREFIX + keptAs, work);
 
-/** Moves the queued message to the message box of a chat. Null means the box for a new chat. */
-function unqueueMessage(keptAs: string, { message, capsules, attachments }: QueuedMessage, chatId: number | null) {
-  queuedMessage(keptAs).set(null);
-  const draft = typeof message === "string" ? draftOf(message, capsules, new Map()) : { text: message.args, tokens: [] };
-  prependToDraft(chatDraft(keptAs, chatId), draft);
-  if (attachments) addToast({ title: "Attach the files again", description: "Only your words are back in the box." });
-}
-
-/** Moves the queued message back to its message box, unless it may have reached the server. */
-export const cancelQueuedMessage = (keptAs: string) =>
+/** Moves the queued message to the message box of a chat, unless it is still being sent. Null means the box for a new chat. */
+export const unqueueMessage = (keptAs: string, chatId: number | null) =>
   withSendLock(keptAs, () => {
-    const queued = queuedMessage(keptAs).get();
-    if (queued && !queued.isTried) unqueueMessage(keptAs, queued, queued.chatId);
+    const { get, set } = queuedMessage(keptAs);
+    const queued = get();
+    if (!queued || (queued.isTried && !queued.isReturned)) return;
+    set(null);
+    const { message, capsules, attachments } = queued;
+    const draft = typeof message === "string" ? draftOf(message, capsules, new Map()) : { text: message.args, tokens: [] };
+    prependToDraft(chatDraft(keptAs, chatId), draft);
+    if (attachments) addToast({ title: "Attach the files again", description: "Only your words are back in the box." });
   });
 
 /** Sends the queued message of a workspace. After a connection error it stays queued. */
@@ -95,20 +95,17 @@ const sendQueued = (api: AccountStub, keptAs: string) =>
   withSendLock(keptAs, async () => {
     const { get, set } = queuedMessage(keptAs);
     const queued = get();
-    if (!queued) return;
-    const inWorkspace = <Result>(work: WorkspaceCalls<Result>) => withWorkspace(api, workspaceIn(keptAs), work);
+    if (!queued || queued.isReturned) return;
     try {
       // Messages of earlier versions have no time.
       if (!(Date.now() - queued.at < MAX_WAIT_MS)) throw new Error("There was no connection for too long.");
       if (!queued.isTried) set({ ...queued, isTried: true });
-      await inWorkspace((workspace) => send(workspace, queued));
+      await withWorkspace(api, workspaceIn(keptAs), (workspace) => send(workspace, queued));
       set(null);
     } catch (error) {
       if (isConnectionError(error)) return;
       console.error("Failed to send the queued message:", error);
-      const chats = await inWorkspace((workspace) => workspace.listChats()).catch(() => null);
-      const isDeleted = chats?.every(({ id }) => id !== queued.chatId);
-      unqueueMessage(keptAs, queued, isDeleted ? null : queued.chatId);
+      set({ ...queued, isReturned: true });
       const description = `${friendlyErrorMessage(error, "")} It’s back in the box. Send it again if it isn’t in the chat.`;
       addToast({ title: "Your message couldn’t be sent", description: description.trim(), variant: "error" });
     }

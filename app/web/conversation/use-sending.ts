@@ -18,7 +18,7 @@ import { useVendorBranding } from "../foundation/vendors.ts";
 import { useStudio } from "../studio/studio-context.tsx";
 import { addToast, type Toast } from "../ui/index.ts";
 import { fileOf } from "./attachments.ts";
-import { fillBox, restoreStash, restoreStashedDraft, workspaceIn } from "./chat-drafts.ts";
+import { fillBox, restoreStash, restoreStashedDraft, runWhen, workspaceIn } from "./chat-drafts.ts";
 import type { ChatStore } from "./chat-store.ts";
 import { confirmDataLoss } from "./confirm-data-loss.ts";
 import { queuedMessage, queueMessage, sendOrQueue } from "./queued-message.ts";
@@ -58,8 +58,8 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
   const connectionLost = useConnectionLost();
   const { models, selectedModel, setSelectedModel, modelForMessage } = useStudio();
   const metadata = chatId === null ? null : store.chat(chatId).metadata;
-  /** Sequence of the earlier message that the person is editing. */
-  const editing = useSyncExternalStore(box.subscribe, () => box.get().editing?.sequence ?? null);
+  /** Sequence of the earlier message that the person is editing. Null while the edited message is being sent: that can't be cancelled. */
+  const editing = useSyncExternalStore(box.subscribe, () => (box.get().sending ? null : (box.get().editing?.sequence ?? null)));
   useEffect(() => () => restoreStash(box), [box]);
   const [choice, setChoice] = useState(loadAgentMode);
 
@@ -81,13 +81,14 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
   const branding = useVendorBranding(useMaybeAuthenticatedApi()?.authenticatedApi);
 
   async function send(outgoing: Outgoing) {
-    await deliver(outgoing, editing);
+    await deliver(outgoing, box.get().editing?.sequence ?? null);
     restoreStash(box);
   }
 
   /** Sends a text without touching the draft in the box. */
-  const say = useDoubleClickGuard((message: string) =>
-    deliver({ message, modelId, capsules: null, formats: null, attachments: [] }, null),
+  const say = useDoubleClickGuard(
+    (message: string) => deliver({ message, modelId, capsules: null, formats: null, attachments: [] }, null),
+    chatId,
   );
 
   /** `replaced` is the sequence of the earlier message that this message replaces, together with everything after it. */
@@ -147,7 +148,7 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       console.error(`${failure}:`, error);
       addToast({ title: friendlyErrorMessage(error, failure), variant: "error" });
     }
-  });
+  }, chatId);
 
   /** Chat whose agent is being stopped. */
   const [stopping, setStopping] = useState<number | null>(null);
@@ -171,8 +172,10 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       if (!entry.attachments?.length) return;
       // The server deletes the files of a replaced message, so load them and upload them again with the new one.
       try {
-        const files = await Promise.all(entry.attachments.map((attachment) => fileOf(overseer, entry.chatId, attachment)));
-        if (box.get().stashed === stashed) await box.tray.addFiles(files);
+        const loading = entry.attachments.map((attachment) => fileOf(overseer, entry.chatId, attachment));
+        const ended = new Promise<void>((end) => runWhen(box, (state) => state.stashed !== stashed, end));
+        const files = await box.tray.wait(Promise.race([Promise.all(loading), ended]));
+        if (files) await box.tray.addFiles(files);
       } catch (error) {
         showError("The message’s files couldn’t be loaded", error, "Attach them again before you send it.");
       }

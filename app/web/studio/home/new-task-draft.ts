@@ -40,7 +40,10 @@ function createDraft(kept: StoredDraft | null) {
     },
   };
   const toCloud = workspaceFiles(
-    (work) => callWithRetry((api) => withNewWorkspace(api, task.key, work)),
+    () => {
+      const { key } = task;
+      return (work) => callWithRetry((api) => withNewWorkspace(api, key, work));
+    },
     () => message.modelId,
   );
   const toThisComputer = taskDestination({ say: (notice) => notice && addToast({ title: notice, variant: "info" }) });

@@ -61,7 +61,8 @@ export async function startInCloud(request: Outgoing, { kind, task, mode, projec
         workspace.newChat(sent.text, modelId, sent.capsules, attachments, sent.formats, mode, agentId, key),
         workspace.getMetadata(),
       ]);
-    const [chat, { id }] = await callWithRetry((api) => withNewWorkspace(api, isBound ? task.key : key, begin), MAX_WAIT_MS);
+    const workspaceKey = isBound ? task.key : key;
+    const [chat, { id }] = await callWithRetry((api) => withNewWorkspace(api, workspaceKey, begin), MAX_WAIT_MS);
     setInTask(true);
     if (projectId) moveTaskToProject(id, projectId);
     return { id, chat };

@@ -182,19 +182,27 @@ test("a message stays in the same box while its page is closed: a file that isn'
   expect(await log().getByText("plan.txt").count()).toBe(1);
   expect(await page.locator(".composer-tile").count()).toBe(0);
 
-  // A new chat doesn't open if the person has left the page in the meantime.
+  // A new chat opens when its response arrives, unless the person is on another page by then.
   const { pathname, search } = new URL(page.url());
-  const releaseNew = line.hold("newChat");
-  await page.getByRole("button", { name: "New conversation" }).click();
-  await send("And another one");
-  await until(() => expect(model.work()).toHaveLength(2));
-  await page.getByRole("link", { name: "New task" }).click();
-  await page.getByRole("heading", { level: 1 }).first().waitFor();
-  releaseNew();
   // The draft is deleted once the response has arrived.
   const draftsLeft = () => page.evaluate(() => Object.keys(sessionStorage).filter((key) => /chat-draft.*:new$/.test(key)));
-  await until(async () => expect(await draftsLeft()).toEqual([]));
-  expect(new URL(page.url()).pathname).toBe("/");
+  for (const returns of [true, false]) {
+    model.reset();
+    const release = line.hold("newChat");
+    await page.getByRole("button", { name: "New conversation" }).click();
+    await send("And another one");
+    await until(() => expect(model.work()).toHaveLength(1));
+    await page.getByRole("link", { name: "New task" }).click();
+    await page.getByRole("heading", { level: 1 }).first().waitFor();
+    if (returns) {
+      await page.goBack();
+      await until(async () => expect(await box().inputValue()).toBe("And another one"));
+    }
+    release();
+    if (returns) await log().getByText("And another one").waitFor();
+    await until(async () => expect(await draftsLeft()).toEqual([]));
+    expect(new URL(page.url()).pathname).toBe(returns ? pathname : "/");
+  }
   await goTo(page, pathname + search);
 });
 
@@ -361,4 +369,20 @@ test("a chat with images opens before they have loaded, and a lost connection do
   const preview = page.getByRole("dialog").getByRole("img", { name: "kiln.png" });
   await until(async () => expect(await preview.evaluate(widthOf)).toBe(300));
   await takeSizeScreenshots(page, "preview");
+});
+
+test("if a chat is deleted while an earlier message is edited, the chat's draft and its file move to the box for a new chat", async () => {
+  const { page } = app;
+  const workspace = await person.account.newBrimlo();
+  await workspace.newChat("Our oven", null);
+  await goTo(page, `/workspace/${(await workspace.getMetadata()).id}?chat=0`);
+  await box().fill("Half a thought");
+  await attach(Buffer.from("Eight places."));
+  await attached("ready");
+  await log().getByText("Our oven").hover();
+  await log().getByRole("button", { name: "Edit prompt" }).click();
+  await until(async () => expect(await box().inputValue()).toBe("Our oven"));
+  await workspace.deleteChat(0);
+  await until(async () => expect(await box().inputValue()).toBe("Half a thought"));
+  await attached("ready");
 });

@@ -23,6 +23,8 @@ export function createMessageDraft(destination: Destination) {
     format: undefined as OutputFormat | undefined,
     /** Model that will answer. Files are uploaded for this model. */
     modelId: null as string | null,
+    /** Opens the chat that this message began. Set by the page that shows the box. */
+    onBegun: undefined as ((chatId: number) => void) | undefined,
     get: () => state,
     set(change: Partial<State>) {
       state = { ...state, ...change };

@@ -59,12 +59,13 @@ export function chatDraft(keptAs: string, chatId: number | null): MessageDraft {
 }
 
 /** Inserts the text before the current text of the box. */
-export function prependToDraft(message: MessageDraft, added: Draft) {
-  const { draft } = message.get();
-  if (!draft.text.trim()) return message.set({ draft: added });
-  if (!added.text) return;
+export const prependToDraft = (message: MessageDraft, added: Draft) =>
+  message.set({ draft: joinDrafts(added, message.get().draft) });
+function joinDrafts(added: Draft, draft: Draft): Draft {
+  if (!draft.text.trim()) return added;
+  if (!added.text) return draft;
   const { text, tokens } = replaceRange(draft, 0, 0, `${added.text}\n\n`).draft;
-  message.set({ draft: { text, tokens: [...added.tokens, ...tokens] } });
+  return { text, tokens: [...added.tokens, ...tokens] };
 }
 
 /** Runs `act` as soon as the box is in a certain state, or immediately if it already is. */
@@ -90,8 +91,7 @@ export function restoreStashedDraft(box: MessageDraft): readonly File[] {
   const before = box.get().stashed;
   if (!before) return [];
   if (isUneditedMessage(box)) fillBox(box, EMPTY_DRAFT);
-  box.set({ editing: null, stashed: null });
-  prependToDraft(box, before.draft);
+  box.set({ editing: null, stashed: null, draft: joinDrafts(before.draft, box.get().draft) });
   return before.files;
 }
 export const restoreStash = (box: MessageDraft) => runAfterSending(box, () => void box.tray.addFiles(restoreStashedDraft(box)));
@@ -125,5 +125,10 @@ export function useDeletedDrafts(keptAs: string, chatId: number | null) {
       runAfterSending(box, () => tell(moveMessage(box, chatDraft(keptAs, null))));
     }
   }, [gone, chatId]);
-  return (id: number, tell: Gone["tell"]) => setGone((before) => [...before, { id, tell }]);
+  return (id: number, tell: Gone["tell"]) => {
+    // If an earlier message is being edited, the draft's own files aren't in the box. Adding them takes a while, so add them to the next box.
+    const box = chatDraft(keptAs, id);
+    runAfterSending(box, () => void chatDraft(keptAs, null).tray.addFiles(restoreStashedDraft(box)));
+    setGone((before) => [...before, { id, tell }]);
+  };
 }

@@ -9,7 +9,6 @@ import { lazyComponent } from "../foundation/lazy-component.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, type Setting, useSetting } from "../foundation/setting.ts";
-import { useIsMounted } from "../foundation/use-is-mounted.ts";
 import { useNow } from "../foundation/use-now.ts";
 import { useStudio } from "../studio/studio-context.tsx";
 import { ModelMenu } from "../studio/top-bar.tsx";
@@ -182,13 +181,16 @@ export function ConversationPanel(props: Props) {
 
   /** The chat that was open before its last message arrived. */
   const followed = useRef<number | null>(null);
-  const isOpen = useIsMounted();
-  const showBegun = (id: number) => {
-    if (!isOpen.current || host.current.chatId !== null) return;
-    followed.current = id;
-    onNavigate(id);
-  };
-  const sending = useSending({ keptAs, store, overseer, chatId, messages, box, onBegun: showBegun });
+  useEffect(() => {
+    box.onBegun = (id) => {
+      followed.current = id;
+      onNavigate(id);
+    };
+    return () => {
+      box.onBegun = undefined;
+    };
+  });
+  const sending = useSending({ keptAs, store, overseer, chatId, messages, box });
 
   const changes = useChanges({ overseer, chatId, chat, messages, findProblem: props.findProblem });
   const [deleting, setDeleting] = useState<ChatMetadata | null>(null);

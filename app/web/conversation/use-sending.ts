@@ -50,11 +50,10 @@ type Given = {
   messages: readonly ChatMessage[];
   /** Message draft of the chat on screen. */
   box: MessageDraft;
-  onBegun: (chatId: number) => void;
 };
 
 /** Everything that makes the chat's agent work: sending, editing, regenerating, retrying. If an action fails, the text stays in the box. */
-export function useSending({ keptAs, store, overseer, chatId, messages, box, onBegun }: Given) {
+export function useSending({ keptAs, store, overseer, chatId, messages, box }: Given) {
   const connectionLost = useConnectionLost();
   const { models, selectedModel, setSelectedModel, modelForMessage } = useStudio();
   const metadata = chatId === null ? null : store.chat(chatId).metadata;
@@ -113,7 +112,8 @@ export function useSending({ keptAs, store, overseer, chatId, messages, box, onB
       if (chatId === null) {
         const begin = (workspace: WorkspaceStub) =>
           workspace.newChat(message, modelId, capsules, attachments, formats, isDesktop() ? choice : null, null, key);
-        return onBegun(await request(begin));
+        const begun = await request(begin);
+        return box.onBegun?.(begun);
       }
       if (replaced !== null) {
         if (!modelId) abortSending(NO_MODEL);

@@ -12,7 +12,6 @@ import { getDesktopBridge, isDesktop } from "../../foundation/desktop.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
 import { useServerConfig } from "../../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
-import { useIsMounted } from "../../foundation/use-is-mounted.ts";
 import { useOutputFormats } from "../../foundation/use-output-formats.ts";
 import { addToast, Button, MessageCircle, Notice, OutsideLink, Spinner, Tooltip } from "../../ui/index.ts";
 import { useStudio } from "../studio-context.tsx";
@@ -258,6 +257,17 @@ function TaskComposer({
       <FileInput inputRef={folderChooser} folder onFiles={attachFolder} />
     </div>
   );
+}
+
+function useIsMounted() {
+  const mounted = useRef(false);
+  useEffect(() => {
+    mounted.current = true;
+    return () => {
+      mounted.current = false;
+    };
+  }, []);
+  return mounted;
 }
 
 /** Notice that AI isn't configured, shown before the person writes a message. */

@@ -28,7 +28,7 @@ let session: AccountStub;
 
 function createDraft(kept: StoredDraft | null) {
   let opened: { api: AccountStub; stub: WorkspaceStub } | null = null;
-  /** Workspace for the draft's connections and files. Created on first use. */
+  /** The draft's workspace, for its connections. Created on first use. Uploads open the same workspace by its key. */
   const workspace = {
     get() {
       if (opened?.api !== session) opened = { api: session, stub: newWorkspace(session, task.key) };

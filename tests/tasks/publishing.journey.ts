@@ -114,10 +114,12 @@ test("a folder restored from a backup updates its site, and another project gets
   await takeSizeScreenshots(page, "replaced-folder");
   await question.getByRole("button", { name: "Update website" }).click();
   await until(async () => expect(await visit()).toEqual({ ...first, text: "Tea 4 €" }));
+  writeFileSync(join(dir, "index.html"), "Tea 5 €");
   await button("Publish again").click();
-  await page.getByText("Your site is live").last().waitFor();
+  await until(async () => expect(await visit()).toEqual({ ...first, text: "Tea 5 €" }));
   expect(await question.count()).toBe(0);
 
+  await button("Publish again").waitFor();
   replaceFolder("Cups");
   await button("Publish again").click();
   await question.getByRole("button", { name: "Create a new website" }).click();

@@ -1,21 +1,19 @@
 import { useEffect, useState } from "react";
 import { draftKeys, readDraft, saveDraft } from "../chat/draft-storage.ts";
 import { createMessageDraft, type MessageDraft } from "../chat/message-draft.ts";
-import { type Draft, EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
+import { type Draft, draftOf, EMPTY_DRAFT, replaceRange } from "../chat/tokens.ts";
 import { lostFilesNotice, namesInTray } from "../chat/unsent-attachments.ts";
 import { workspaceFiles } from "../chat/workspace-files.ts";
 import { callWorkspace } from "../foundation/open-workspace.ts";
 import { onClearQueries } from "../foundation/query-cache.ts";
 import { addToast } from "../ui/index.ts";
+import { queuedMessage, withSendLock, workspaceIn } from "./queued-message.ts";
 
 /** Returns true if the box holds an earlier message that the person has neither changed nor sent again. */
 function isUneditedMessage({ get, tray }: MessageDraft): boolean {
   const { draft, sending, editing } = get();
   return editing !== null && !sending && draft.text === editing.text && tray.get().length <= editing.files;
 }
-
-/** `keptAs` is the storage scope of drafts and queued messages: `<account id>/<workspace id>`. */
-export const workspaceIn = (keptAs: string) => keptAs.slice(keptAs.indexOf("/") + 1);
 
 /** Message drafts of all chats, by storage key. They outlive the page, so that leaving it loses nothing. */
 const drafts = new Map<string, MessageDraft>();
@@ -59,14 +57,26 @@ export function chatDraft(keptAs: string, chatId: number | null): MessageDraft {
 }
 
 /** Inserts the text before the current text of the box. */
-export const prependToDraft = (message: MessageDraft, added: Draft) =>
-  message.set({ draft: joinDrafts(added, message.get().draft) });
+const prependToDraft = (message: MessageDraft, added: Draft) => message.set({ draft: joinDrafts(added, message.get().draft) });
 function joinDrafts(added: Draft, draft: Draft): Draft {
   if (!draft.text.trim()) return added;
   if (!added.text) return draft;
   const { text, tokens } = replaceRange(draft, 0, 0, `${added.text}\n\n`).draft;
   return { text, tokens: [...added.tokens, ...tokens] };
 }
+
+/** Moves the queued message to the message box of a chat, unless it is still being sent. Null means the box for a new chat. */
+export const unqueueMessage = (keptAs: string, chatId: number | null) =>
+  withSendLock(keptAs, () => {
+    const { get, set } = queuedMessage(keptAs);
+    const queued = get();
+    if (!queued || (queued.isTried && !queued.isReturned)) return;
+    set(null);
+    const { message, capsules, attachments } = queued;
+    const draft = typeof message === "string" ? draftOf(message, capsules, new Map()) : { text: message.args, tokens: [] };
+    prependToDraft(chatDraft(keptAs, chatId), draft);
+    if (attachments) addToast({ title: "Attach the files again", description: "Only your words are back in the box." });
+  });
 
 /** Runs `act` as soon as the box is in a certain state, or immediately if it already is. */
 export function runWhen(box: MessageDraft, isReached: (state: ReturnType<MessageDraft["get"]>) => boolean, act: () => void) {

@@ -8,7 +8,6 @@ import { canPersistDraft } from "../../common/can-persist-draft.ts";
 import { mentionsToText } from "../../common/mention-text.ts";
 import type { Outgoing } from "../chat/composer-props.ts";
 import { draftKeys, readDraft, saveDraft } from "../chat/draft-storage.ts";
-import { draftOf } from "../chat/tokens.ts";
 import { friendlyErrorMessage, isConnectionError } from "../foundation/errors.ts";
 import { type WorkspaceStub, withWorkspace } from "../foundation/open-workspace.ts";
 import { MAX_WAIT_MS } from "../foundation/session/retry-call.ts";
@@ -18,7 +17,6 @@ import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, subscribe } from "../foundation/setting.ts";
 import { localStore } from "../foundation/storage.ts";
 import { addToast } from "../ui/index.ts";
-import { chatDraft, prependToDraft, workspaceIn } from "./chat-drafts.ts";
 
 export type QueuedMessage = Omit<Outgoing, "attachments"> & {
   chatId: number;
@@ -35,7 +33,10 @@ export type QueuedMessage = Omit<Outgoing, "attachments"> & {
 
 const PREFIX = "velmo:queued-message:";
 
-/** The queued message of a workspace. `keptAs` is `<account id>/<workspace id>`: a message is never sent from another account. */
+/** `keptAs` is the storage scope of drafts and queued messages: `<account id>/<workspace id>`. */
+export const workspaceIn = (keptAs: string) => keptAs.slice(keptAs.indexOf("/") + 1);
+
+/** The queued message of a workspace. It is never sent from another account. */
 export const queuedMessage = (keptAs: string) =>
   defineSetting(PREFIX + keptAs, (stored) => JSON.parse(stored ?? "null") as QueuedMessage | null);
 
@@ -75,20 +76,7 @@ export async function sendOrQueue(workspace: WorkspaceStub, keptAs: string, mess
 }
 
 /** Runs `work` under a lock that all windows share, so that only one window sends or cancels the queued message. */
-const withSendLock = (keptAs: string, work: () => Promise<void> | void) => navigator.locks.request(PREFIX + keptAs, work);
-
-/** Moves the queued message to the message box of a chat, unless it is still being sent. Null means the box for a new chat. */
-export const unqueueMessage = (keptAs: string, chatId: number | null) =>
-  withSendLock(keptAs, () => {
-    const { get, set } = queuedMessage(keptAs);
-    const queued = get();
-    if (!queued || (queued.isTried && !queued.isReturned)) return;
-    set(null);
-    const { message, capsules, attachments } = queued;
-    const draft = typeof message === "string" ? draftOf(message, capsules, new Map()) : { text: message.args, tokens: [] };
-    prependToDraft(chatDraft(keptAs, chatId), draft);
-    if (attachments) addToast({ title: "Attach the files again", description: "Only your words are back in the box." });
-  });
+export const withSendLock = (keptAs: string, work: () => Promise<void> | void) => navigator.locks.request(PREFIX + keptAs, work);
 
 /** Sends the queued message of a workspace. After a connection error it stays queued. */
 const sendQueued = (api: AccountStub, keptAs: string) =>

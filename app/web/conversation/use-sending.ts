@@ -18,10 +18,10 @@ import { useVendorBranding } from "../foundation/vendors.ts";
 import { useStudio } from "../studio/studio-context.tsx";
 import { addToast, type Toast } from "../ui/index.ts";
 import { fileOf } from "./attachments.ts";
-import { fillBox, restoreStash, restoreStashedDraft, runWhen, workspaceIn } from "./chat-drafts.ts";
+import { fillBox, restoreStash, restoreStashedDraft, runWhen } from "./chat-drafts.ts";
 import type { ChatStore } from "./chat-store.ts";
 import { confirmDataLoss } from "./confirm-data-loss.ts";
-import { queuedMessage, queueMessage, sendOrQueue } from "./queued-message.ts";
+import { queuedMessage, queueMessage, sendOrQueue, workspaceIn } from "./queued-message.ts";
 
 function showError(title: string, error: unknown, description = friendlyErrorMessage(error, "")) {
   console.error(`${title}:`, error);

@@ -211,6 +211,7 @@ test("a queued message that is cancelled returns to the composer, unless another
         };
       }, isSent);
       await cancel.click();
+      await cancel.waitFor({ state: "detached" });
       expect(await box().inputValue()).toBe("");
       await sender.evaluate((end) => end());
       await until(async () => expect(await box().inputValue()).toBe(isSent ? "" : "Is there a kiln?"));

@@ -169,6 +169,7 @@ export function createAttachmentTray(destination: Destination) {
 
   return {
     get: () => attachments,
+    /** Blocks sending until the promise settles. */
     wait: intake.wait,
     destination: () => to,
     /** True while a file is being added or prepared, so the message would be sent without it. */

@@ -65,12 +65,13 @@ function joinDrafts(added: Draft, draft: Draft): Draft {
   return { text, tokens: [...added.tokens, ...tokens] };
 }
 
-/** Moves the queued message to the message box of a chat, unless it is still being sent. Null means the box for a new chat. */
+/** Moves a returned message from the queue to the message box of a chat. Null means the box for a new chat. */
 export const unqueueMessage = (keptAs: string, chatId: number | null) =>
   withSendLock(keptAs, () => {
     const { get, set } = queuedMessage(keptAs);
     const queued = get();
-    if (!queued || (queued.isTried && !queued.isReturned)) return;
+    // Another window may have sent or moved it.
+    if (!queued?.isReturned) return;
     set(null);
     const { message, capsules, attachments } = queued;
     const draft = typeof message === "string" ? draftOf(message, capsules, new Map()) : { text: message.args, tokens: [] };
@@ -113,8 +114,7 @@ function moveMessage(from: MessageDraft, to: MessageDraft): boolean {
   if (!draft.text.trim() && !files.length) return false;
   prependToDraft(to, draft);
   void to.tray.addFiles(files.map(({ source }) => source));
-  from.set({ draft: EMPTY_DRAFT });
-  from.tray.remove(files.map(({ id }) => id));
+  fillBox(from, EMPTY_DRAFT);
   return true;
 }
 
@@ -136,7 +136,7 @@ export function useDeletedDrafts(keptAs: string, chatId: number | null) {
     }
   }, [gone, chatId]);
   return (id: number, tell: Gone["tell"]) => {
-    // If an earlier message is being edited, the draft's own files aren't in the box. Adding them takes a while, so add them to the next box.
+    // Files that were set aside during editing go to the next box directly: adding them to this one would end too late.
     const box = chatDraft(keptAs, id);
     runAfterSending(box, () => void chatDraft(keptAs, null).tray.addFiles(restoreStashedDraft(box)));
     setGone((before) => [...before, { id, tell }]);

@@ -39,7 +39,7 @@ import { ChatStore, type DraftEntry } from "./chat-store.ts";
 import { type ConsoleLogs, formatConsoleLogs, severityOf } from "./console-logs.ts";
 import { notifyDiscarded } from "./discarded-edits.ts";
 import { appsMadeSince } from "./proposed-changes.ts";
-import { messageText, queuedMessage } from "./queued-message.ts";
+import { cancelQueuedMessage, messageText, queuedMessage } from "./queued-message.ts";
 import { ShareChatDialog } from "./share-chat.tsx";
 import { nextPrompts } from "./timeline.ts";
 import { runProgressText } from "./tool-call-labels.ts";
@@ -279,7 +279,7 @@ export function ConversationPanel(props: Props) {
   const entries = useSyncExternalStore(logs.subscribe, logs.get);
   const banner =
     chatId === null ? null : queued && !queued.isReturned ? (
-      <Banner onCancel={queued.isTried ? undefined : () => void unqueueMessage(keptAs, queued.chatId)}>
+      <Banner onCancel={queued.isTried ? undefined : () => cancelQueuedMessage(keptAs)}>
         {queued.isTried ? "Checking whether it arrived: " : "Waiting to send when the connection is back: "}
         {`“${messageText(queued)}”`}
       </Banner>

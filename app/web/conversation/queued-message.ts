@@ -33,7 +33,7 @@ export type QueuedMessage = Omit<Outgoing, "attachments"> & {
 
 const PREFIX = "velmo:queued-message:";
 
-/** `keptAs` is the storage scope of drafts and queued messages: `<account id>/<workspace id>`. */
+/** Returns the workspace id in `keptAs`, the storage scope of drafts and queued messages: `<account id>/<workspace id>`. */
 export const workspaceIn = (keptAs: string) => keptAs.slice(keptAs.indexOf("/") + 1);
 
 /** The queued message of a workspace. It is never sent from another account. */
@@ -51,6 +51,13 @@ export function queueMessage(keptAs: string, message: QueuedMessage): boolean {
   if (localStore.get(PREFIX + keptAs)) return true;
   set(null);
   return false;
+}
+
+/** Returns the queued message to its box, unless it may have reached the server. */
+export function cancelQueuedMessage(keptAs: string) {
+  const { get, set } = queuedMessage(keptAs);
+  const queued = get();
+  if (queued && !queued.isTried) set({ ...queued, isReturned: true });
 }
 
 const send = (workspace: WorkspaceStub, sent: QueuedMessage) =>

@@ -193,7 +193,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
         if (isMissingMethodError(error)) addToast({ title: "Undo isn’t available yet", description: NOT_AVAILABLE_YET_MESSAGE });
         else addToast({ title: "Couldn't undo", description: errorMessageOr(error, "Please try again."), variant: "error" });
       }
-    }),
+    }, chatId),
   };
 }
 

@@ -36,7 +36,7 @@ async function withStub<Stub extends Disposable, Result>(stub: Stub, work: (stub
     stub[Symbol.dispose]();
   }
 }
-/** Calls of a workspace. They can't use the stub later: it is disposed of afterwards. */
+/** A function that calls a workspace. Its stub is disposed of as soon as the function's promise settles. */
 export type WorkspaceCalls<Result> = (workspace: WorkspaceStub) => PromiseLike<Result>;
 export const withWorkspace = <Result>(api: AccountStub, id: string, work: WorkspaceCalls<Result>) =>
   withStub(openWorkspace(api, id), work);

@@ -8,6 +8,7 @@ import { useComposerFiles } from "../../chat/use-composer-files.tsx";
 import { isSendKeyEvent } from "../../foundation/look/preferences.ts";
 import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
 import { guardPrivateKey } from "../../foundation/secrets/private-key-guard.ts";
+import { useDoubleClickGuard } from "../../foundation/use-double-click-guard.ts";
 import {
   ArrowUp,
   Button,
@@ -46,7 +47,6 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
   const { tray } = box;
   const [sending, setSending] = useState(false);
   const copying = useCopyProgress();
-  const isSending = useRef(false);
   const textBox = useRef<HTMLTextAreaElement>(null);
   const files = useComposerFiles(tray, textBox, disabled);
 
@@ -66,9 +66,8 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
     return () => window.removeEventListener(INSERT_PROMPT_EVENT, insert);
   }, [box]);
 
-  async function send() {
-    if (!canSend || isSending.current) return;
-    isSending.current = true;
+  const send = useDoubleClickGuard(async () => {
+    if (!canSend) return;
     setSending(true);
     const going = tray.beginSending();
     try {
@@ -82,12 +81,11 @@ export function TaskComposer({ box, disabled, busy, onSend, onStop }: Props) {
     } catch {
       // The page has shown the error. The draft stays for another attempt.
     } finally {
-      isSending.current = false;
       setSending(false);
       // The Send button loses the focus when it is disabled.
       if (document.activeElement === document.body) textBox.current?.focus();
     }
-  }
+  });
 
   function paste(event: ClipboardEvent) {
     if (disabled) return;

@@ -25,9 +25,27 @@ function fingerprint(/** @type {string[]} */ sources, /** @type {unknown} */ set
 }
 
 /**
- * @param {{ host?: "electron" | "chromium", flavor?: object, log?: (line: string) => void }} [options]
+ * Runs `work`, then restores the environment for processes that are started after the build, such as the agent's commands. Vite sets
+ * `NODE_ENV=production`: with it, npm installs no devDependencies.
  */
-export async function build({ host = "chromium", flavor = { name: "test" }, log = console.log } = {}) {
+async function withOwnEnvironment(/** @type {() => Promise<void>} */ work) {
+  const before = { ...process.env };
+  try {
+    await work();
+  } finally {
+    for (const name of Object.keys(process.env)) if (!(name in before)) delete process.env[name];
+    Object.assign(process.env, before);
+  }
+}
+
+/**
+ * @typedef {{ host?: "electron" | "chromium", flavor?: any, log?: (line: string) => void }} Options
+ * @param {Options} [options]
+ */
+export const build = (options) => withOwnEnvironment(() => buildParts(options));
+
+/** @param {Options} [options] */
+async function buildParts({ host = "chromium", flavor = { name: "test" }, log = console.log } = {}) {
   mkdirSync(out, { recursive: true });
   linkEngine();
   const known = existsSync(stamps) ? JSON.parse(readFileSync(stamps, "utf8")) : {};
@@ -52,28 +70,19 @@ export async function build({ host = "chromium", flavor = { name: "test" }, log 
       sources: ["app/web", "app/bridge", "app/common", "server-api", "site", "tests/gallery"],
       settings: { flavor, serverHost, passwordSalt, checkoutScriptUrl, site },
       output: join(out, "web/index.html"),
-      make: async () => {
-        const values = {
-          VITE_SERVER_HOST: serverHost,
-          VITE_FLAVOR: flavor.name,
-          VITE_PASSWORD_SALT: passwordSalt,
-          VITE_CHECKOUT_SCRIPT_URL: checkoutScriptUrl,
-          VITE_POSTHOG_KEY: process.env.VITE_POSTHOG_KEY ?? "",
-        };
-        const before = Object.keys(values).map((name) => ({ name, value: process.env[name] }));
-        Object.assign(process.env, values);
-        try {
+      make: () =>
+        withOwnEnvironment(async () => {
+          Object.assign(process.env, {
+            VITE_SERVER_HOST: serverHost,
+            VITE_FLAVOR: flavor.name,
+            VITE_PASSWORD_SALT: passwordSalt,
+            VITE_CHECKOUT_SCRIPT_URL: checkoutScriptUrl,
+            VITE_POSTHOG_KEY: process.env.VITE_POSTHOG_KEY ?? "",
+          });
           await run({ configFile: config, mode: "studio", root: join(root, "app/web") });
           if (flavor.name === "test") await run({ configFile: config, mode: "gallery" });
-        } finally {
-          // Restore the environment for processes that are started after the build, such as the agent's commands.
-          for (const { name, value } of before) {
-            if (value === undefined) delete process.env[name];
-            else process.env[name] = value;
-          }
-        }
-        writeFileSync(join(out, "flavor.json"), JSON.stringify(flavor));
-      },
+          writeFileSync(join(out, "flavor.json"), JSON.stringify(flavor));
+        }),
     },
     {
       name: `shell-${host}`,

@@ -1,9 +1,9 @@
-const HIDDEN = new Set<string | symbol>(["SSH_AUTH_SOCK", "SSH_AGENT_PID", "NoDefaultCurrentDirectoryInExePath"]);
+const HIDDEN = new Set<string | symbol>(["SSH_AUTH_SOCK", "SSH_AGENT_PID", "NoDefaultCurrentDirectoryInExePath", "NODE_ENV"]);
 
 /**
  * Environment variables for programs started by the agent or a project. A live view of `process.env`, so that newly installed toolchains
  * are in PATH. Hides the SSH agent, which would give access to the person's keys. Also hides settings that only apply to Velmo itself:
- * npm's `ignore-scripts`, and the search rule for programs on Windows.
+ * npm's `ignore-scripts`, `NODE_ENV`, which would keep npm from installing devDependencies, and the search rule for programs on Windows.
  */
 export function envForPrograms(env = process.env): NodeJS.ProcessEnv {
   const isHidden = (name: string | symbol) =>

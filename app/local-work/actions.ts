@@ -227,11 +227,7 @@ function runActions(collaborators: Collaborators): Of<"preview" | "run"> {
         plain === true
           ? { mayRun: () => projects.runFingerprint(dir) === null }
           : { byPerson: true, asInstalled: asInstalled === true };
-      const ended = await runners
-        .runnerFor(dir)
-        .start({ forceInstall: reinstall === true, offline: !network.online(), ...asked });
-      if (ended.status === "running") windows.sendToFolder(dir, "ws:reload", { dir });
-      return ended;
+      return runners.runnerFor(dir).start({ forceInstall: reinstall === true, offline: !network.online(), ...asked });
     },
     "run:allow"({ state }) {
       const fingerprint = state.folder && projects.runFingerprint(state.folder);

@@ -260,10 +260,7 @@ describe("two windows on two folders", () => {
       previewOpen: false,
     });
     const others = (window: Window) => window.sent.filter(([channel]) => channel !== "ws:state");
-    expect(others(one.window)).toEqual([
-      ["ws:reload", { dir: shop }],
-      ["ws:log", { dir: shop, lines: [{ stream: "stdout", line: "ready" }] }],
-    ]);
+    expect(others(one.window)).toEqual([["ws:log", { dir: shop, lines: [{ stream: "stdout", line: "ready" }] }]]);
     expect(others(two.window)).toEqual([]);
     expect(at.workspace.store.project(shop).lastRun).toMatchObject({ status: "running" });
   });

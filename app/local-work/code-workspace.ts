@@ -85,7 +85,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
   const store = new WorkspaceStore(join(dataFolder, "workspace.json"));
   const liveServers = createServerPidFile(join(dataFolder, "dev-servers.json"));
   const resume = createResume({ engine });
-  const shown = new EventEmitter<{ turn: [turn: { task: string; folder: string }] }>();
+  const shown = new EventEmitter<{ turn: [turn: { task: string; folder: string }]; page: [url: string] }>();
   const lastEditAt = new Map<string, number>();
   /** Runs that the person has allowed the agent once, by folder key. The value is the fingerprint of the commands at that time. */
   const agreedRuns = new Map<string, string | null>();
@@ -150,7 +150,13 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     changes,
     onRepo: options.onRepo,
   });
-  const runners = createRunners({ store, windows, liveServers, createRunner: options.createRunner });
+  const runners = createRunners({
+    store,
+    windows,
+    liveServers,
+    createRunner: options.createRunner,
+    onPageWorks: (url) => emitSafely(shown, "page", url),
+  });
   const { turnEnd, undone } = createTurnEnd({
     folders: turns.folders,
     lastEditAt,
@@ -244,6 +250,8 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     resolveToolDir,
     /** Calls the listener after each turn that ended normally, once the project was run and checked. */
     onTurnShown: (listener: (turn: { task: string; folder: string }) => void) => void shown.on("turn", listener),
+    /** Calls the listener with the URL of a project's page each time that the page has passed its check. */
+    onPageWorks: (listener: (url: string) => void) => void shown.on("page", listener),
     beforeMessage: (dir: string) => changes.ready(dir),
     /** Shows the folder's app as it is after an undo. */
     undone: (dir: string) => void undone(dir).catch((error) => console.warn("[velmo] the app after an undo:", error.message)),

@@ -9,7 +9,6 @@ type Case = {
   edited?: number;
   runner?: { status: RunStatus; url?: string; updatedAt?: number; stale?: true; error?: { stage: string } };
   restarts?: boolean;
-  kind?: "static";
   shown?: boolean;
   allowed?: boolean;
   /** The folder holds another project than the one that runs. */
@@ -19,29 +18,20 @@ test.each<[string, Case, string]>([
   ["no edit", { runner: running }, ""],
   ["an app that ran since the edit", { edited: 5, runner: { ...running, updatedAt: 6 } }, ""],
   ["nothing to preview", { edited: 5, shown: false }, ""],
-  ["an app that never ran", { edited: 5 }, "start offline, reload"],
+  ["an app that never ran", { edited: 5 }, "start offline"],
   ["an app whose commands nobody allowed", { edited: 5, allowed: false }, ""],
-  ["a site of plain files that never ran", { edited: 5, kind: "static" }, "start offline"],
   ["a server that shows edits", { edited: 5, runner: { ...running, updatedAt: 4 } }, "verify, reload"],
-  ["a server that must start again", { edited: 5, runner: running, restarts: true }, "start offline, reload"],
+  ["a server that must start again", { edited: 5, runner: running, restarts: true }, "start offline"],
   ["a page with problems", { edited: 5, runner: { ...running, status: "failed", error: { stage: "verify" } } }, "verify, reload"],
   ["an install under way", { edited: 5, runner: { status: "installing" } }, "reload"],
-  ["another project than the one that runs", { runner: running, outdated: true }, "stop, start offline, reload"],
-  [
-    "another project, while the old one starts",
-    { runner: { status: "starting" }, outdated: true },
-    "stop, start offline, reload",
-  ],
+  ["another project than the one that runs", { runner: running, outdated: true }, "stop, start offline"],
+  ["another project, while the old one starts", { runner: { status: "starting" }, outdated: true }, "stop, start offline"],
   ["another project that nobody allowed", { runner: running, outdated: true, allowed: false }, "stop"],
   ["nothing to preview any more", { runner: running, outdated: true, shown: false }, "stop"],
-  [
-    "a server that starts with old code",
-    { edited: 5, runner: { status: "starting", stale: true } },
-    "stop, start offline, reload",
-  ],
+  ["a server that starts with old code", { edited: 5, runner: { status: "starting", stale: true } }, "stop, start offline"],
 ])(
   "a turn that ends with %s",
-  async (_name, { edited, runner, restarts = false, shown = true, allowed = true, outdated = false, kind }, expected) => {
+  async (_name, { edited, runner, restarts = false, shown = true, allowed = true, outdated = false }, expected) => {
     const did: string[] = [];
     const made = {
       state: runner ?? { status: "stopped" },
@@ -57,7 +47,6 @@ test.each<[string, Case, string]>([
       },
       start: async ({ offline }: { offline: boolean }) => {
         did.push(offline ? "start offline" : "start");
-        return { project: { kind } };
       },
       reverify: async () => did.push("verify"),
     };

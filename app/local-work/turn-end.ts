@@ -53,10 +53,9 @@ export function createTurnEnd({
     if (isPageServed(runner.state) && !runner.needsRestartForEdits()) await runner.reverify();
     else if (!detectProject(folder).previewable || !mayRun(folder)) return;
     else {
-      const started = runner.start({ offline: !online(), mayRun: () => mayRun(folder) });
-      const project = (await withTimeout(started, START_WAIT_MS))?.project;
-      // A static page is already complete. A reload could interrupt the person, who may be using the page by now.
-      if (project?.kind === "static") return;
+      // The Preview loads the new run's page by itself. A reload could interrupt the person, who may be using the page by now.
+      await withTimeout(runner.start({ offline: !online(), mayRun: () => mayRun(folder) }), START_WAIT_MS);
+      return;
     }
     reload(folder);
   }

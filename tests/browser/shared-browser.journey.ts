@@ -128,6 +128,9 @@ test("a page of this computer that the agent opens reaches other hosts only with
     await panel.getByRole("button", { name: "Reload" }).click();
     await (await question()).getByRole("button", { name: "Allow", exact: true }).click();
     await until(() => expect(received).toEqual(expect.arrayContaining(["/image", "/socket", "/worker"])));
+    // When these tabs are loaded again, their questions would delay those of later tests.
+    for (const [tab_id] of (await use(tool("tabs_list", {})))[0]!.matchAll(/agent-local-[\w-]+/g))
+      await use(tool("tabs_close", { tab_id }));
   } finally {
     for (const each of [outside, project]) {
       each.close();
@@ -238,8 +241,10 @@ test("clearing the browsing data signs out of sites, not out of Velmo, and revok
     "tea.example",
   );
   const panel = page.getByRole("region", { name: "Side panel" });
-  const read = async () => (await use(tool("get_page_text", {})))[0]!;
-  await use(tool("tabs_create", { url }));
+  const [opened] = await use(tool("tabs_create", { url }));
+  // Without an id, the agent reads the tab on screen, which is another one while the pages are reloading.
+  const tab_id = opened!.match(/agent-[\w-]+/)![0];
+  const read = async () => (await use(tool("get_page_text", { tab_id })))[0]!;
   await panel.getByRole("tab", { name: "Club" }).click();
   await panel.getByRole("button", { name: "Reload" }).click();
   await until(async () => expect(await read()).toContain("member=1"));
@@ -247,12 +252,11 @@ test("clearing the browsing data signs out of sites, not out of Velmo, and revok
   await page.getByRole("menuitem", { name: "Clear browsing data" }).click();
   await page.getByRole("button", { name: "Clear data" }).click();
   await page.getByText("Browsing data cleared").waitFor();
-  const asks = read();
+  // While the page is reloading, the agent is told to try again, without a question.
+  const signedOut = until(async () => expect(await read()).toContain("Signed out"));
   const dialog = await siteQuestion();
   await dialog.getByRole("button", { name: "Allow site" }).click();
-  await asks;
-  // The page may still be reloading.
-  await until(async () => expect(await read()).toContain("Signed out"));
+  await signedOut;
   expect(await page.evaluate(() => velmoDesktop.auth.get())).toBe(person.token);
 });
 

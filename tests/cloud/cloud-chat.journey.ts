@@ -2,6 +2,7 @@ import { beforeAll, beforeEach, expect, test } from "vitest";
 import { connectAs, launchForAda, type newPerson } from "../accounts.ts";
 import { goTo, killServer, type Running, until, withoutServer } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
+import { chooseResource } from "../resource-choice.ts";
 import { takeScreenshot } from "../screenshots.ts";
 import { slowConnection } from "../slow-connection.ts";
 import { showPart } from "../studio-part.ts";
@@ -333,7 +334,7 @@ test("an agent gets the connection that it requests, and changes something there
   const dialog = page.getByRole("dialog");
   async function setUp() {
     await request.getByRole("button", { name: "Set up" }).click();
-    await page.frameLocator('iframe[title="Resource configurator"]').getByText("Cardamom buns").click();
+    await chooseResource(page, "Cardamom buns");
     await dialog.getByRole("button", { name: "Add connection" }).click();
   }
   // The server creates the connection but fails to give it to the agent: the request stays open, and nothing is duplicated.

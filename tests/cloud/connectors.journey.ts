@@ -6,6 +6,7 @@ import type { Workspace, WorkspaceRole } from "../../server-api/index.ts";
 import { launchForAda, newPerson, signIn } from "../accounts.ts";
 import { goTo, type Running, until } from "../launch.ts";
 import type { startModelServer } from "../model-server.ts";
+import { chooseResource } from "../resource-choice.ts";
 
 let app: Running;
 let page: Page;
@@ -225,7 +226,7 @@ test("a proposed connection doesn't block members from the apps, and needs no ve
   await dialog.getByRole("button", { name: /^Sample Drive/ }).click();
   await dialog.getByRole("button", { name: /^Document/ }).click();
   await dialog.getByText("2 other people in this workspace will need an account of their own").waitFor();
-  await page.frameLocator('iframe[title="Resource configurator"]').getByText("Spring launch plan").click();
+  await chooseResource(page, "Spring launch plan");
   await dialog.getByRole("button", { name: "Add connection" }).click();
   await page.getByText("Referenced in code as: SPRING_LAUNCH_PLAN").waitFor();
   expect(await message.inputValue()).toBe("Half a sentence");

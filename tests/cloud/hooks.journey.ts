@@ -4,6 +4,7 @@ import type { Workspace } from "../../server-api/index.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, killServerDuring, launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
+import { chooseResource } from "../resource-choice.ts";
 
 const SERVER = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
@@ -64,7 +65,7 @@ test("a document's changes trigger an app's hook after the person's approval, un
   const dialog = page.getByRole("dialog");
   await dialog.getByRole("button", { name: /^Sample Drive/ }).click();
   await dialog.getByRole("button", { name: /^Document/ }).click();
-  await page.frameLocator('iframe[title="Resource configurator"]').getByText("Spring launch plan").click();
+  await chooseResource(page, "Spring launch plan");
   await dialog.getByRole("button", { name: "Add connection" }).click();
   await page.getByRole("button", { name: "Edit name used in code" }).click();
   await page.getByLabel("Binding name").fill("  ");

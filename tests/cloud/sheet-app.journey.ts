@@ -390,10 +390,9 @@ test("input that a sheet rejects after its code was changed is offered to its au
   const id = await app.getId();
   const { document } = await subscribeToCopy(workspace);
   const server = document.getMap(String(id)).get("server.js");
-  // The page's own code first: a page that has found only new server code continues with it.
-  await writeCode(workspace, id, { "style.css": "td { color: red }" });
+  // Together: a page that finds only new server code continues with it, and one without open fields loads the new version by itself.
+  await writeCode(workspace, id, { "style.css": "td { color: red }", "server.js": `${server}// Ours.\n` });
   await page.getByText("There is a new version of this app.").first().waitFor();
-  await writeCode(workspace, id, { "server.js": `${server}// Ours.\n` });
   await page.keyboard.type(" loaf\nBuns\n");
   await sheet.getByText("Not saved yet: There is a new version of this app.").waitFor();
   await page.getByRole("button", { name: "Load it" }).click();

@@ -4,6 +4,7 @@ import type { CDPSession, Page } from "playwright-core";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, newHome, type Running, until } from "../launch.ts";
+import { chooseResource } from "../resource-choice.ts";
 import { takeSizeScreenshots } from "../screenshots.ts";
 
 const command = (id: string, name: string, providerLabel: string) => ({
@@ -125,7 +126,7 @@ test("a resource chosen by name is inserted at the caret, and typing continues a
   await page.keyboard.type("drive folder");
   await dialog.getByRole("button", { name: /^Folder/ }).click();
   await dialog.getByRole("button", { name: "Use eve@example.com" }).click();
-  await page.frameLocator('iframe[title="Resource configurator"]').getByText("recipes").click();
+  await chooseResource(page, "recipes");
   await dialog.getByRole("button", { name: "Add connection" }).click();
   await dialog.waitFor({ state: "detached" });
   await until(async () => expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Message"));

@@ -308,7 +308,8 @@ test("edits of a file that was replaced by a folder are saved beside it or disca
     rmSync(join(dir, "report"), { recursive: true, force: true });
     write("report", "sales\n");
     await button("Refresh files").click();
-    await row("report").click();
+    // In the second round, the tree may still show the folder.
+    await page.locator('[data-path="report"]:not([data-folder]):visible').click();
     await type("more ");
     rmSync(join(dir, "report"));
     mkdirSync(join(dir, "report"));

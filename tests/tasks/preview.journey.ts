@@ -347,13 +347,7 @@ describe("the Preview of a task", () => {
     if (await button("Run").isVisible()) await button("Run").click();
     await runs();
     await inPlace();
-    // A start ends with one more load that bypasses the cache.
-    const name = async () => (await running()).getByPlaceholder("Name");
-    await until(async () => {
-      await (await name()).fill("Ada");
-      await new Promise((resolve) => setTimeout(resolve, 1_500));
-      expect(await (await name()).inputValue()).toBe("Ada");
-    }, 30_000);
+    await (await running()).getByPlaceholder("Name").fill("Ada");
 
     // The page is shown at full size, with the width of its panel.
     expect(await (await running()).evaluate(() => innerWidth)).toBe(Math.round((await surface())!.width));

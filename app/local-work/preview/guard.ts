@@ -9,9 +9,11 @@ type Collaborators = {
   openFromPreview: (page: WebContents, url: string) => void;
   /** Contains the page if its last load failed. */
   failed: WeakSet<WebContents>;
+  /** Contains the page if the app's server answered its last request with an HTTP error. */
+  httpErrors: WeakSet<WebContents>;
 };
 
-export function guardPreview(page: WebContents, { openFromPreview, failed }: Collaborators) {
+export function guardPreview(page: WebContents, { openFromPreview, failed, httpErrors }: Collaborators) {
   trackUserActivation(page);
   page.setWindowOpenHandler(({ url }) => {
     openFromPreview(page, url);
@@ -31,6 +33,7 @@ export function guardPreview(page: WebContents, { openFromPreview, failed }: Col
   page.on("did-fail-load", (_event, code, _description, _url, isMainFrame) => {
     if (isMainFrame && code !== ABORTED) failed.add(page);
   });
+  page.on("did-navigate", (_event, _url, status) => void (status >= 400 ? httpErrors.add(page) : httpErrors.delete(page)));
   page.on("did-finish-load", () => failed.delete(page));
   page.on("render-process-gone", () => failed.add(page));
 }

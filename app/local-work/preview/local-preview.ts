@@ -58,8 +58,9 @@ export function createLocalPreview({
   openFromPreview,
   forgetRefusals,
 }: Collaborators) {
-  const previews = new WeakMap<BaseWindow, Preview>();
+  const previews = new Map<BaseWindow, Preview>();
   const failed = new WeakSet<WebContents>();
+  const httpErrors = new WeakSet<WebContents>();
 
   function newView(window: BaseWindow, partition: string): WebContentsView {
     const view = createView(partition);
@@ -67,7 +68,7 @@ export function createLocalPreview({
     trackFormSubmissions(view.webContents);
     handleShortcuts(view.webContents, () => reloadPreview(window, true));
     runPageScripts(view.webContents, []);
-    guardPreview(view.webContents, { openFromPreview, failed });
+    guardPreview(view.webContents, { openFromPreview, failed, httpErrors });
     // Chromium stores the zoom factor for each site, and resets it for a new one.
     view.webContents.on("did-navigate", () => {
       const preview = previews.get(window);
@@ -84,6 +85,7 @@ export function createLocalPreview({
     previews.set(window, preview);
     // A view isn't destroyed with its window.
     window.once("closed", () => {
+      previews.delete(window);
       if (!preview.view.webContents.isDestroyed()) preview.view.webContents.close();
     });
     return preview;
@@ -199,6 +201,15 @@ export function createLocalPreview({
       if (view) detachOverlay(window, view);
     },
     reloadPreview,
+    /** Reloads the page in each window where it couldn't be loaded or is an HTTP error. Other pages keep what was typed into them. */
+    async retryFailed(url: string) {
+      for (const [window, preview] of previews) {
+        if (!preview.key?.endsWith(previewKey(url, null))) continue;
+        await preview.arrived;
+        const page = preview.view.webContents;
+        if (failed.has(page) || httpErrors.has(page)) await reloadPreview(window, false);
+      }
+    },
     shownPage,
     async picturePreview(window: BaseWindow): Promise<string | null> {
       const image = await shownPage(window)

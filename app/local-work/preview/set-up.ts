@@ -47,6 +47,8 @@ type Collaborators = {
   serverPage: (window: BaseWindow) => WebContents | null;
   /** Returns the name of the storage of the project that is served at a URL. */
   storageAt: (url: string) => string | null;
+  /** Calls the listener with the URL of a project's page each time that the page has passed its check. */
+  onPageWorks: (listener: (url: string) => void) => void;
 };
 
 /** Apps on this computer may use the camera and other devices. Pages of other sites in them only get `ALLOWED_PERMISSIONS`. */
@@ -60,7 +62,14 @@ function limitToOwnApps(partition: string) {
 }
 
 /** Creates the Preview of every window: the running app, its links, and the element picker. */
-export function setUpPreview({ windows, openFromPreview, hosts, serverPage, storageAt }: Collaborators): LocalPreview {
+export function setUpPreview({
+  windows,
+  openFromPreview,
+  hosts,
+  serverPage,
+  storageAt,
+  onPageWorks,
+}: Collaborators): LocalPreview {
   const preview = createLocalPreview({
     partitionOf: (url) => appPartition(storageAt(url)),
     createView(partition) {
@@ -76,6 +85,7 @@ export function setUpPreview({ windows, openFromPreview, hosts, serverPage, stor
     openFromPreview,
     forgetRefusals: hosts.forgetRefusals,
   });
+  onPageWorks((url) => void preview.retryFailed(url));
   const picker = createElementPicker({
     shownPreviewContents(window) {
       const ofServer = serverPage(window);

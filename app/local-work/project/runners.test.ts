@@ -16,7 +16,13 @@ test("packages are installed again if the application was interrupted during the
     const runner = new EventEmitter() as ProjectRunner;
     const windows = { broadcast: nothing, sendToFolder: nothing, showPreview: nothing };
     const liveServers = { add: nothing, remove: nothing };
-    createRunners({ createRunner: () => runner, store: new WorkspaceStore(file), windows, liveServers }).runnerFor(dir);
+    createRunners({
+      createRunner: () => runner,
+      store: new WorkspaceStore(file),
+      windows,
+      liveServers,
+      onPageWorks: nothing,
+    }).runnerFor(dir);
     return (status: string) => void runner.emit("state", { status } as never);
   };
   start()("installing");
@@ -39,6 +45,7 @@ test("an app runs again at its address after its folder was renamed, also if ano
     store: new WorkspaceStore(join(folderWith({}), "workspace.json")),
     windows: { broadcast: nothing, sendToFolder: nothing, showPreview: nothing },
     liveServers: { add: nothing, remove: nothing },
+    onPageWorks: nothing,
   });
   let name = "old";
   const { url, run } = await runnerFor(join(parent, name)).start();

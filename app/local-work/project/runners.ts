@@ -16,9 +16,11 @@ type Collaborators = {
   store: WorkspaceStore;
   windows: Pick<WorkspaceWindows, "broadcast" | "sendToFolder" | "showPreview">;
   liveServers: Pick<ServerPidFile, "add" | "remove">;
+  /** Called with the URL of a page each time that it has passed its check. */
+  onPageWorks: (url: string) => void;
 };
 
-export function createRunners({ createRunner, store, windows, liveServers }: Collaborators) {
+export function createRunners({ createRunner, store, windows, liveServers, onPageWorks }: Collaborators) {
   const runners = new Map<string, ProjectRunner>();
   const reloads = new Map<string, NodeJS.Timeout>();
   /** Fingerprint of the commands that each folder's last run started. */
@@ -71,6 +73,7 @@ export function createRunners({ createRunner, store, windows, liveServers }: Col
         store.updateProject(dir, { lastRun, ...runner.home, ...(runner.pageAt ? { pageAt: runner.pageAt } : {}) });
         windows.showPreview(dir);
       }
+      if (status === "running" && url) onPageWorks(url);
       windows.broadcast();
     });
     runner.on("files-changed", () => reloadStatic(dir));

@@ -13,6 +13,8 @@ export type ChatReports = {
   agentActive: boolean;
   /** The file that the agent is writing in the chat on screen. */
   activeFile: WorkpieceFile | null;
+  /** Names of all files that the agent has written in the current or last turn of the chat on screen. */
+  writtenFiles: readonly string[];
   /** At least one chat has proposed code changes. */
   anyProposed: boolean;
   /** The chat on screen has proposed code changes. */
@@ -23,6 +25,7 @@ export const NO_REPORTS: ChatReports = {
   lastChatId: null,
   agentActive: false,
   activeFile: null,
+  writtenFiles: [],
   anyProposed: false,
   proposed: false,
 };
@@ -45,6 +48,7 @@ export function useReports({ store, version, chatId, onReport }: Given) {
       lastChatId: store.listed ? lastOf([...store.chats.values()].flatMap(({ metadata }) => metadata ?? [])) : null,
       agentActive: Boolean(chat?.metadata?.activeAgent),
       activeFile: chat?.stream?.activeFile ?? null,
+      writtenFiles: [...(chat?.writtenFiles ?? [])],
       anyProposed: [...store.chats.values()].some(({ metadata }) => metadata?.hasProposedChanges),
       proposed: Boolean(chat?.metadata?.hasProposedChanges),
     };

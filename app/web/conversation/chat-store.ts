@@ -76,6 +76,8 @@ export type Chat = {
   compactions: CompactionBoundary[];
   drafts: DraftEntry[];
   stream: ChatStream | null;
+  /** Names of the files that the agent has written in its current or last turn. */
+  writtenFiles: Set<string>;
   /** Thinking time in seconds by message sequence. */
   thought: Map<number, number>;
   /** Incremented whenever the messages change. Use it as the cache key for values computed from them. */
@@ -179,6 +181,7 @@ export class ChatStore {
         compactions: [],
         drafts: [],
         stream: null,
+        writtenFiles: new Set(),
         thought: new Map(),
         revision: 0,
       };
@@ -358,6 +361,7 @@ export class ChatStore {
   #metadata(next: ChatMetadata) {
     const chat = this.chat(next.id);
     const before = chat.metadata;
+    if (!before?.activeAgent && next.activeAgent) chat.writtenFiles.clear();
     if (before?.activeAgent && !next.activeAgent) {
       this.#endAnswer(next.id);
       const said = this.messagesOf(chat);
@@ -505,6 +509,7 @@ export class ChatStore {
         break;
       case "setActiveFile":
         stream.activeFile = event.file ?? null;
+        if (event.file) chat.writtenFiles.add(event.file.filename);
         break;
       case "codeReset":
         stream.codeUpdates = [];

@@ -140,6 +140,21 @@ const unheardStore = (code: ChatEvents["code"] = () => {}) =>
     verify() {},
   }));
 
+const chat = { id: 0, title: "Rolls", lastActive: new Date(0) };
+/** Connects the store to a workspace, and returns what the server calls. */
+function follow(store: ChatStore, list: Promise<ChatMetadata[]> = Promise.resolve([])): ChatListener {
+  let listener: ChatListener;
+  const overseer = {
+    listChats: () => list,
+    async subscribeToChat(told: ChatListener) {
+      listener = told;
+      return { [Symbol.dispose]() {} };
+    },
+  };
+  store.follow(overseer as unknown as WorkspaceStub);
+  return listener!;
+}
+
 test("an action that was decided elsewhere is no longer pending in the chat", () => {
   vi.stubGlobal("requestAnimationFrame", () => 0);
   const store = unheardStore();
@@ -185,28 +200,34 @@ test("streamed code is cleared when the answer ends or restarts", async () => {
   vi.stubGlobal("cancelAnimationFrame", () => {});
   const shown: (string | null)[] = [];
   const store = unheardStore((_id, code) => shown.push(code));
-  let listener: ChatListener | undefined;
-  const overseer = {
-    listChats: async () => [],
-    async subscribeToChat(told: ChatListener) {
-      listener = told;
-      return { [Symbol.dispose]() {} };
-    },
-  };
-  store.follow(overseer as unknown as WorkspaceStub);
-  const chat = { id: 0, title: "Rolls", lastActive: new Date(0) };
+  const listener = follow(store);
   const ends: [string, () => unknown][] = [
-    ["the model is busy", () => listener!.stream(0, { type: "modelBusy", seconds: 2 })],
-    ["what it said until then is saved", () => listener!.message(said(1, "Stopped", agent()))],
-    ["its turn is over", () => listener!.metadata(chat)],
+    ["the model is busy", () => listener.stream(0, { type: "modelBusy", seconds: 2 })],
+    ["what it said until then is saved", () => listener.message(said(1, "Stopped", agent()))],
+    ["its turn is over", () => listener.metadata(chat)],
   ];
-  await listener!.metadata({ ...chat, activeAgent: { id: "pro" } });
+  await listener.metadata({ ...chat, activeAgent: { id: "pro" } });
   for (const [how, end] of ends) {
-    await listener!.stream(0, { type: "toolCallStarted", toolCallId: how, toolName: "executeCode" });
-    await listener!.stream(0, { type: "toolCodeDelta", toolCallId: how, delta: how });
+    await listener.stream(0, { type: "toolCallStarted", toolCallId: how, toolName: "executeCode" });
+    await listener.stream(0, { type: "toolCodeDelta", toolCallId: how, delta: how });
     await end();
   }
   expect(shown).toEqual(ends.flatMap(([how]) => [how, null]));
+  store.close();
+});
+
+test("the files that an agent has written are known until its next turn, also those that no frame has shown", async () => {
+  vi.stubGlobal("requestAnimationFrame", () => 0);
+  vi.stubGlobal("cancelAnimationFrame", () => {});
+  const store = unheardStore();
+  const listener = follow(store);
+  await listener.metadata({ ...chat, activeAgent: { id: "pro" } });
+  for (const filename of ["client.js", "shop.png"])
+    await listener.stream(0, { type: "setActiveFile", file: { workpieceId: 1, filename } });
+  await listener.metadata(chat);
+  expect([...store.chat(0).writtenFiles]).toEqual(["client.js", "shop.png"]);
+  await listener.metadata({ ...chat, activeAgent: { id: "pro" } });
+  expect([...store.chat(0).writtenFiles]).toEqual([]);
   store.close();
 });
 
@@ -215,17 +236,8 @@ test("a stale chat list response doesn't overwrite newer events", async () => {
   vi.stubGlobal("cancelAnimationFrame", () => {});
   const store = unheardStore();
   const { promise: list, resolve } = Promise.withResolvers<ChatMetadata[]>();
-  let listener: ChatListener | undefined;
-  const overseer = {
-    listChats: () => list,
-    async subscribeToChat(told: ChatListener) {
-      listener = told;
-      return { [Symbol.dispose]() {} };
-    },
-  };
-  store.follow(overseer as unknown as WorkspaceStub);
-  const chat = { id: 0, title: "Rolls", lastActive: new Date(0) };
-  await listener?.metadata(chat);
+  const listener = follow(store, list);
+  await listener.metadata(chat);
   resolve([
     { ...chat, activeAgent: { id: "pro" } },
     { ...chat, id: 1 },

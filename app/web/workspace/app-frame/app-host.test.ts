@@ -72,6 +72,23 @@ test("a page whose app saves all input loses nothing, unless the app rejects a c
   expect(host.wouldLose).toBe(true);
 });
 
+test("a new version doesn't replace the page while the app is still saving input", async () => {
+  let jsCode = "old";
+  const saved = Promise.withResolvers<void>();
+  const { host, running, page } = await run({
+    getUiBundle: async () => ({ jsCode }),
+    connectToBrimlo: async () => ({ save: () => saved.promise, onRpcBroken() {}, [Symbol.dispose]() {} }),
+  });
+  const saving = (page as unknown as { save: (text: string) => Promise<void> }).save("Rolls");
+  // The page's messages arrive in order, so the app has this call by now.
+  await expect((page as unknown as { missing: () => Promise<void> }).missing()).rejects.toThrow();
+  jsCode = "new";
+  host.reload();
+  await vi.waitFor(() => expect(host.view()).toEqual({ ...running, isOld: "code" }));
+  saved.resolve();
+  await saving;
+});
+
 test("a page can't fill the studio's memory by using each result twice, and learns why its call failed", async () => {
   const { page } = await run({
     getUiBundle: async () => ({ jsCode: "" }),

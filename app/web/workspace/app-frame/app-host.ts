@@ -134,6 +134,10 @@ export class AppHost {
   get wouldLose() {
     return this.#isWrittenIn && !(this.told.savesAll && this.#link?.hasTaken);
   }
+  /** Whether the page contains input, or has sent some that the app hasn't processed yet. */
+  get #hasUnsavedInput() {
+    return this.#isWrittenIn || Boolean(this.#link?.open.size);
+  }
   /** Loads the latest version, even if unsaved input is lost. */
   renew() {
     this.#close("A new version is loaded.");
@@ -171,7 +175,7 @@ export class AppHost {
       const isDiscarded = this.#found?.isChats && !bundle?.isChats && bundle?.jsCode !== this.#found.jsCode;
       this.#found = bundle;
       const isOld = !isSame ? "code" : this.#isOutdated && "work";
-      if (running && (!isOld || (this.#isWrittenIn && !isDiscarded))) {
+      if (running && (!isOld || (this.#hasUnsavedInput && !isDiscarded))) {
         if (isSame) this.#bundle = bundle;
         this.#tellVersion();
         if (running.isOld !== isOld) this.#updateRunning({ isOld });
@@ -185,7 +189,7 @@ export class AppHost {
       this.#show({ kind: "empty" });
     } catch (error) {
       // On a lost connection, nothing changes: the next session loads the app again.
-      if (load !== this.#load || isConnectionError(error) || (running && this.#isWrittenIn)) return;
+      if (load !== this.#load || isConnectionError(error) || (running && this.#hasUnsavedInput)) return;
       console.error("Failed to load UI bundle:", error);
       this.#fail(errorMessageOr(error, "Failed to load UI bundle"));
     } finally {

@@ -6,10 +6,7 @@ import {
   appsOfChat,
   confirmedViewMode,
   firstOf,
-  isAppCodeFile,
-  newTurn,
   type PaneTab,
-  type TurnTracker,
   tabAfterTurn,
   type ViewMode,
   viewModeSetting,
@@ -33,10 +30,14 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
   const navigate = useNavigate({ from: "/workspace/$id" });
   const [mode, setMode] = useState<ViewMode>(() => viewModeSetting(id).get());
   const [tab, setTab] = useState<PaneTab>("app");
-  const turn = useRef<TurnTracker | null>(null);
+  /** The agent's running turn in the chat on screen. */
+  const turn = useRef<{ chatId: number; personChose: boolean } | null>(null);
   const personPicked = useRef(false);
 
   const { chatIds, lastChatId, agentActive, activeFile, anyProposed, proposed } = chats;
+  // On a slow computer, `activeFile` skips files.
+  const written = useRef(chats.writtenFiles);
+  written.current = chats.writtenFiles;
   // An app that isn't accepted yet exists only in its own chat.
   const lastChat = apps.find((app) => app.id === w)?.chatId ?? lastChatId;
   const place = routeChat ?? lastChat ?? (chatIds && ("all" as const));
@@ -101,19 +102,18 @@ export function useAppChoice({ apps, metadata, chats, accepted }: Given) {
     personPicked.current = false;
     if (chatId === null) return;
     if (agentActive) {
-      turn.current = newTurn(chatId);
+      turn.current = { chatId, personChose: false };
       return;
     }
     const done = turn.current;
     turn.current = null;
-    const next = done?.chatId === chatId ? tabAfterTurn(done) : null;
+    const next = done?.chatId === chatId && !done.personChose ? tabAfterTurn(written.current) : null;
     if (next) setTab(next);
   }, [agentActive, chatId]);
   useEffect(() => {
     if (!activeFile || chatId === null) return;
-    const now = turn.current?.chatId === chatId ? turn.current : newTurn(chatId);
-    turn.current = { ...now, wroteFile: true, wroteAppCode: now.wroteAppCode || isAppCodeFile(activeFile.filename) };
-    if (!now.personChose) setTab("code");
+    if (turn.current?.chatId !== chatId) turn.current = { chatId, personChose: false };
+    if (!turn.current.personChose) setTab("code");
   }, [activeFile, chatId]);
   const writtenApp = visible.find((app) => app.id === activeFile?.workpieceId)?.id;
   useEffect(() => {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Workpiece } from "../../../../server-api/index.ts";
-import { confirmedViewMode, isAppCodeFile, newTurn, tabAfterTurn } from "./view-mode.ts";
+import { confirmedViewMode, tabAfterTurn } from "./view-mode.ts";
 
 const app = (id: number, chatId?: number): Workpiece => ({
   id,
@@ -20,17 +20,12 @@ test("only existing apps are stored", () => {
   expect(confirmedViewMode(null, apps, 1)).toBeNull();
 });
 
-test("after a turn, the tab with its result is shown, unless the person chose a tab", () => {
-  const turn = newTurn(0);
-  expect(tabAfterTurn(turn)).toBeNull();
-  expect(tabAfterTurn({ ...turn, wroteFile: true })).toBe("code");
-  expect(tabAfterTurn({ ...turn, wroteFile: true, wroteAppCode: true })).toBe("app");
-  expect(tabAfterTurn({ ...turn, wroteFile: true, wroteAppCode: true, personChose: true })).toBeNull();
-  expect(["a.tsx", "server.js", "types.d.ts", "notes.md", "other.js"].map(isAppCodeFile)).toEqual([
-    true,
-    true,
-    false,
-    false,
-    false,
-  ]);
+test.each([
+  [[], null],
+  [["notes.md", "types.d.ts", "other.js"], "code"],
+  [["client.js", "shop.png"], "app"],
+  [["server.js"], "app"],
+  [["data.json", "a.tsx"], "app"],
+])("after a turn that wrote %j, the tab is %s", (files, tab) => {
+  expect(tabAfterTurn(files)).toBe(tab);
 });

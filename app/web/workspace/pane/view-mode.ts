@@ -40,15 +40,11 @@ export function confirmedViewMode(mode: ViewMode, apps: readonly Workpiece[], de
 }
 
 /** Returns whether the file is part of the app's page or server side. */
-export const isAppCodeFile = (name: string) =>
+const isAppCodeFile = (name: string) =>
   name === "server.js" || name === "client.js" || (/\.(tsx|jsx|ts)$/.test(name) && !name.endsWith(".d.ts"));
 
-/** What happened in an agent's turn. Decides which tab is shown at its end. */
-export type TurnTracker = { chatId: number; wroteFile: boolean; wroteAppCode: boolean; personChose: boolean };
-export const newTurn = (chatId: number): TurnTracker => ({ chatId, wroteFile: false, wroteAppCode: false, personChose: false });
-
-export function tabAfterTurn({ personChose, wroteFile, wroteAppCode }: TurnTracker): PaneTab | null {
-  if (personChose) return null;
-  if (wroteAppCode) return "app";
-  return wroteFile ? "code" : null;
+/** Returns the tab that shows the result of a turn in which the agent wrote these files. */
+export function tabAfterTurn(writtenFiles: readonly string[]): PaneTab | null {
+  if (writtenFiles.some(isAppCodeFile)) return "app";
+  return writtenFiles.length ? "code" : null;
 }

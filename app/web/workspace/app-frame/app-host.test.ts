@@ -74,19 +74,33 @@ test("a page whose app saves all input loses nothing, unless the app rejects a c
 
 test("a new version doesn't replace the page while the app is still saving input", async () => {
   let jsCode = "old";
-  const saved = Promise.withResolvers<void>();
+  const [looked, saved] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   const { host, running, page } = await run({
     getUiBundle: async () => ({ jsCode }),
-    connectToBrimlo: async () => ({ save: () => saved.promise, onRpcBroken() {}, [Symbol.dispose]() {} }),
+    connectToBrimlo: async () => ({
+      look: () => looked.promise,
+      save: () => saved.promise,
+      onRpcBroken() {},
+      [Symbol.dispose]() {},
+    }),
   });
-  const saving = (page as unknown as { save: (text: string) => Promise<void> }).save("Rolls");
-  // The page's messages arrive in order, so the app has this call by now.
-  await expect((page as unknown as { missing: () => Promise<void> }).missing()).rejects.toThrow();
+  const brimlo = page as unknown as Record<"look" | "save" | "missing", (...values: unknown[]) => Promise<void>>;
+  // The page's messages arrive in order, so the app has the other calls when this one fails.
+  const arrived = () => expect(brimlo.missing()).rejects.toThrow();
+  const saving = brimlo.save("Rolls");
+  await arrived();
   jsCode = "new";
   host.reload();
   await vi.waitFor(() => expect(host.view()).toEqual({ ...running, isOld: "code" }));
   saved.resolve();
   await saving;
+  // A request for changes since a revision isn't input.
+  const looking = brimlo.look(1);
+  await arrived();
+  host.reload();
+  await vi.waitFor(() => expect(host.view()).toEqual({ kind: "running", frame: 2, isOld: false }));
+  looked.resolve();
+  await looking;
 });
 
 test("a page can't fill the studio's memory by using each result twice, and learns why its call failed", async () => {

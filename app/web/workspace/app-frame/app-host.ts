@@ -136,7 +136,7 @@ export class AppHost {
   }
   /** Whether the page contains input, or has sent some that the app hasn't processed yet. */
   get #hasUnsavedInput() {
-    return this.#isWrittenIn || Boolean(this.#link?.open.size);
+    return this.#isWrittenIn || Boolean(this.#link?.isSaving);
   }
   /** Loads the latest version, even if unsaved input is lost. */
   renew() {

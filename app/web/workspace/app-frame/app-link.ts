@@ -28,6 +28,10 @@ export class AppLink {
 
   /** Calls with arguments that the app hasn't processed yet, in order. */
   readonly open = new Set<Call>();
+  /** Whether the app is still processing typed input. Calls with numbers only ask for changes since a revision. */
+  get isSaving() {
+    return [...this.open].some(({ values }) => values.some((value) => typeof value !== "number"));
+  }
   /** The page is closing. Calls that fail now stay in `open`, because nothing else has their data. */
   isLeft = false;
   /** Whether the last call with arguments succeeded. */

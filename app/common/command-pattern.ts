@@ -1,5 +1,7 @@
 /** Whether the whole text matches the pattern: `*` is any number of characters, `?` is one character. */
-export function matchesPattern(text: string, pattern: string): boolean {
+export function matchesPattern(input: string, rule: string): boolean {
+  // Compare whole characters: some consist of two UTF-16 units.
+  const [text, pattern] = [[...input], [...rule]];
   let [at, next] = [0, 0];
   // Position of the last `*`, and how much text it covers. Backtracking only to the last `*` keeps the running time low.
   let [star, covered] = [-1, 0];

@@ -3,13 +3,7 @@ const SECRET_NAME =
 
 /** Files that may be in a project, but that the agent reads only with the person's approval. */
 const SENSITIVE_FILE =
-  /(?:^|\/)(?:\.netrc|\.pgpass|\.pypirc|\.htpasswd|\.git-credentials|\.git\/config|wp-config\.php|\.velmo\/keys(?:\/.*)?|\.(?:ssh|aws|gnupg|kube|docker)\/.+|id_(?:dsa|ecdsa)|(?!(?:example|sample|template)\.)[^/]+\.env|[^/]*\.(?:keystore|jks|kdbx)|secrets?\.(?:json|ya?ml|toml))$/is;
-
-/**
- * Matches a line of Git's settings that contains a credential, ignoring case. Also valid for `grep -E`. A URL may contain a token or just a
- * user name, which is shorter. A keyword must have a value, since a branch may be called "token".
- */
-export const GIT_CREDENTIAL = "https?://([^/@]*:[^/]+|[^/]{20,})@|(header|token|pass|secret|credential)[A-Za-z0-9_-]*[ \t]*=";
+  /(?:^|\/)(?:\.netrc|\.pgpass|\.pypirc|\.htpasswd|\.git-credentials|\.git\/(?:.*\/)?config[^/]*|wp-config\.php|\.velmo\/keys(?:\/.*)?|\.(?:ssh|aws|gnupg|kube|docker)\/.+|id_(?:dsa|ecdsa)|(?!(?:example|sample|template)\.)[^/]+\.env|[^/]*\.(?:keystore|jks|kdbx)|secrets?\.(?:json|ya?ml|toml))$/is;
 
 export const SECRET_BY_NAME = "file name looks like a secrets file";
 

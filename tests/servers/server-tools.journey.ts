@@ -303,13 +303,13 @@ test("a read-only command runs without a question, unless a link or name leads t
   const exec = async (command: string) => (await call("exec", { host: "words", command })).text;
   expect(await exec("cat a.txt && ls | wc -l")).toContain("--- stdout ---\nhello\n3\n");
   expect(person).not.toHaveBeenCalled();
-  for (const command of ["cat b.txt", "cat *.txt", "cat .env", "ls *"]) await exec(command);
+  expect(await exec("ls -- -la 2>&1; cat 'a'.txt")).toContain("-la\nhello\n");
+  for (const command of ["cat b.txt", "cat *.txt", "cat .env"]) await exec(command);
   const reasons = person.mock.calls.map(([question]) => "reason" in question && question.reason);
   expect(reasons).toEqual([
     expect.stringContaining("(to /etc/passwd), through a link"),
-    expect.stringContaining("(to /etc/passwd), through a link"),
+    "Velmo cannot tell from the text which files “*.txt” stands for.",
     ".env looks like a secret (keys, passwords, .env).",
-    "It names -la, which a command may take for an option.",
   ]);
   expect(await exec("sudo ls")).toMatch(/^Velmo Code may never run this\. \(rule: sudo \*\) Do not try another way round it\.$/);
   expect(records()[0]).toMatchObject({ decision: "allowed", decidedBy: "rule" });
@@ -348,25 +348,14 @@ echo more > src/b.ts && git add . && git -c user.name=a -c user.email=b commit -
   add("words", { name: "asks", host: "localhost", askBeforeChanges: true, defaultDir: root });
   const exec = async (command: string) => call("exec", { host: "asks", command });
   await open("git config branch.header-redesign.merge refs/heads/header-redesign");
-  for (const command of [
-    "grep -rn hidden src",
-    "grep -r --include='*.ts' read .",
-    "grep -r --include=config merge .",
-    "git show HEAD",
-    "git diff HEAD~ src",
-  ]) {
-    await exec(command);
-  }
-  // `rg` skips hidden files by default, so no question is needed.
-  expect((await exec("rg '=|read'")).text).toContain("src/a.ts:");
+  for (const command of ["grep -n read src/a.ts", "git show HEAD", "git diff HEAD~ src"]) await exec(command);
+  expect((await exec("rg '=|read'")).text).toContain("Search with your search tool");
   expect(person.mock.calls).toEqual([]);
   person.mockResolvedValue("no");
-  for (const command of ["grep -r . .", "cat config/* && rg A -g '.e*'", `git show ${blob}`, "git show HEAD~"])
-    await exec(command);
-  const secret = "It also reads .env, which looks like a secret.";
+  for (const command of [`git show ${blob}`, "git show HEAD~"]) await exec(command);
   const before = "It may show what a file with secrets holds, or held before.";
   const reasons = person.mock.calls.map(([question]) => "reason" in question && question.reason);
-  expect(reasons).toEqual([secret, secret, before, before]);
+  expect(reasons).toEqual([before, before]);
 });
 
 test("the resolved file decides whether a read needs approval, whatever the path", async () => {
@@ -404,8 +393,7 @@ git -c user.name=a -c user.email=b commit -qm one`,
   const read = [".netrc", ".aws/credentials", "secrets.yml", "notes", "cloud/credentials", "settings"];
   const commands = [
     "diff -N . empty",
-    "grep -r --include=config url .",
-    `grep -r ${secret} cloud`,
+    `grep ${secret} cloud/credentials`,
     "cat current/../41/config.php",
     "cd empty && cat ../current/../41/config.php",
     "mkdir current/../43",

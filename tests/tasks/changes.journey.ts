@@ -66,7 +66,6 @@ test("the agent's changes by tools and commands can be undone after a restart, a
     { calls: [{ name: "bash", args: { command, description: "Raises the prices" } }] },
     { calls: [{ name: "write", args: { filePath: join(dir, "menu.txt"), content: "tea" } }] },
     { calls: [{ name: "write", args: { filePath: join(dir, "parts/button/index.js"), content: "new" } }] },
-    // Both run without a question.
     { calls: [{ name: "bash", args: { command: "echo x > cat.png", description: "Replaces a picture" } }] },
     { calls: [{ name: "read", args: { filePath: join(dir, "dog.png") } }] },
     { calls: [{ name: "write", args: { filePath: join(dir, "dog.png"), content: "x" } }] },
@@ -77,6 +76,7 @@ test("the agent's changes by tools and commands can be undone after a restart, a
   const end = await until(async () => openSync(pipe, constants.O_WRONLY | constants.O_NONBLOCK), 60_000);
   writeFileSync(join(dir, "notes.txt"), "the first\n");
   closeSync(end);
+  await allow();
   await allow();
   const all = [
     { path: ".env", status: "added", edited: false },
@@ -165,9 +165,10 @@ test("the agent needs approval to replace a file that is too large for a backup"
   }, 30_000);
   await allow();
   await until(async () => {
-    const title = "Velmo wants to replace a file that can't be put back afterwards";
     const agreed = [{ commands: [{ text: "echo x > cat.png" }] }];
-    expect(await questions()).toMatchObject([{ metadata: { card: { title, agreed } } }]);
+    expect(await questions()).toMatchObject([
+      { metadata: { card: { agreed, wayBack: { gone: expect.stringContaining("cat.png") } } } },
+    ]);
   }, 30_000);
   expect(statSync(join(dir, "cat.png")).size).toBe(1100 * 1024 * 1024);
 });

@@ -111,7 +111,7 @@ test("a retry tells the agent what was done before the failure", async () => {
   await openTask(dir);
   const sites = { name: "write", args: { filePath: join(dir, "index.html"), content: "<h1>Shop</h1>" } };
   model.say(
-    { calls: [sites, bash("ls"), bash("mkdir -p assets"), bash("echo password=hunter2 > a.txt")] },
+    { calls: [sites, bash("ls"), bash("mkdir -p assets"), bash("mkdir -p password=hunter2")] },
     { fails: { status: 400, body: '{"error":{"message":"This model is away"}}' } },
   );
   await say("Make a shop");

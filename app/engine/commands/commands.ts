@@ -12,6 +12,7 @@ import { killTree } from "../../programs/kill-tree.ts";
 import { createProcessRegistry, GRACE_MS } from "../../programs/process-registry.ts";
 import { startProcess } from "../../programs/program.ts";
 import { GIT_LIMITS, READ_ONLY_GIT_LIMITS } from "../permissions/git-rules.ts";
+import type { CheckedLine } from "../permissions/unasked-commands.ts";
 import { shellFor } from "./posix-shell.ts";
 
 export type CommandCall = { session: string; call: string; command: string };
@@ -67,10 +68,10 @@ type Collaborators = {
 export function createCommands({ onOutput = () => {}, onRun = () => {}, env = envForPrograms() }: Collaborators = {}) {
   const processRegistry = createProcessRegistry();
   /**
-   * Allowed calls that haven't run yet. `writes`: the paths that the command writes, or null if these are unknown. `waitsFor`: the call starts
-   * nothing, and only waits for this command.
+   * Allowed calls that haven't run yet. `checked`: the call needed no permission of the person. `waitsFor`: it starts nothing, and only waits
+   * for this command.
    */
-  const allowed = new Map<string, { writes: string[] | null; waitsFor?: ReturnType<typeof start> }>();
+  const allowed = new Map<string, { checked?: CheckedLine | undefined; waitsFor?: ReturnType<typeof start> }>();
   const keyOf = ({ session, call, command }: CommandCall) => JSON.stringify([session, call, command]);
   /** Commands that continue after their call was answered, until their result was returned. */
   const continued = new Map<string, ReturnType<typeof start>>();
@@ -98,30 +99,30 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
     if (signal.aborted) return refusal("Stopped before it began.", 130);
     if (!permission) return refusal("This command was not allowed.", 126);
     const { session, command } = request;
-    const { writes, waitsFor } = permission;
+    const { checked, waitsFor } = permission;
     const key = continuedKey(request);
     const known = waitsFor ?? continued.get(key);
     const begun = Date.now();
-    // Only the person's permission covers programs that Git would start. Commands without it are known by the paths that they write.
-    const started = known ?? start(request, writes !== null);
+    const started = known ?? start(request, checked?.line);
     const answer = started.answer(request, signal);
     const hasLeft = async () =>
       started.run.exitedAt === null ||
       (process.platform !== "win32" &&
         (await processRegistry.running(new Set([session]))).some((program) => program.run === started.run));
     const over = answer.then(({ exit }) => (exit === undefined ? null : started.exited));
-    if (!known) onRun({ session, command, writes, start: begun, over, hasLeft });
+    if (!known) onRun({ session, command, writes: checked?.writes ?? null, start: begun, over, hasLeft });
     const result = await answer;
     if (result.exit === undefined) continued.set(key, started);
     else continued.delete(key);
     return known && result.exit !== undefined ? { ...result, output: `${EARLIER_RUN}\n\n${result.output}` } : result;
   }
 
-  function start(request: CommandRequest, isLimited: boolean) {
+  /** `checked`: the line to run in place of the agent's text. Only the person's permission covers programs that Git would start. */
+  function start(request: CommandRequest, checked?: string) {
     const { session, command, cwd } = request;
     let call: CommandCall = request;
-    const { bin, args, isPosix, ps, ...how } = shellFor(command, env);
-    const { child, run } = startProcess(bin, args, { dir: cwd, env: environment(isLimited), ...how });
+    const { bin, args, isPosix, ps, ...how } = shellFor(checked ?? command, env);
+    const { child, run } = startProcess(bin, args, { dir: cwd, env: environment(checked !== undefined), ...how });
     run.ps = ps;
     let text = "";
     let lastShown = 0;
@@ -191,15 +192,15 @@ export function createCommands({ onOutput = () => {}, onRun = () => {}, env = en
   }
 
   return {
-    /** Allows one run of exactly this command, after the person or the tool policy approved it. */
-    allow: (call: CommandCall, writes: string[] | null = null) => void allowed.set(keyOf(call), { writes }),
+    /** Allows one run of exactly this command, after the person approved it, or of the line that the tool policy `checked`. */
+    allow: (call: CommandCall, checked?: CheckedLine) => void allowed.set(keyOf(call), { checked }),
     /**
      * Allows a call that repeats a continuing command, to wait for its end. Returns false if there is no such command: then the call needs a
      * permission of its own.
      */
     allowWaiting(call: Omit<CommandRequest, "timeout">): boolean {
       const waitsFor = continued.get(continuedKey(call));
-      if (waitsFor) allowed.set(keyOf(call), { writes: null, waitsFor });
+      if (waitsFor) allowed.set(keyOf(call), { waitsFor });
       return waitsFor !== undefined;
     },
     run,

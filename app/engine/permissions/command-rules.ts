@@ -1,27 +1,11 @@
-/**
- * Rules for the commands that the agent may run without permission: which files each command reads, lists or changes. A command or option
- * that isn't listed here needs the person's permission.
- */
+/** Determines from a command's words which files it reads and writes. */
 
 import { matchesRule } from "../../common/command-pattern.ts";
-import type { Word } from "./shell-parser.ts";
 
-/**
- * `new`: the path is written and must not exist yet. `touch`: written, without changing the content. `search`: read, with everything below
- * it. `compare`: read; of a folder every file, also through links.
- */
-export type FileUse = "read" | "compare" | "list" | "write" | "new" | "touch" | "search";
+/** `new`: written, with everything below the path. `touch`: written, without changing the content. */
+export type FileUse = "read" | "list" | "write" | "new" | "touch";
 export const isWriting = (use: FileUse) => use === "write" || use === "new" || use === "touch";
-export type Used = {
-  use: FileUse;
-  path: string;
-  /** For a search: the file name patterns that limit it, one per line. */
-  names?: string | undefined;
-  /** For a search: whether it leaves out Git's own folders. */
-  skipsGit?: boolean;
-  /** For a search with `rg`, which skips most hidden files by default: the options that select its files. */
-  rg?: string[];
-};
+export type Used = { use: FileUse; path: string };
 
 type Operands = readonly string[];
 export type CommandRule = {
@@ -52,16 +36,11 @@ const printOnlyScript =
     return script.test(own) ? reads(files) : null;
   };
 
-const valuesOf = (options: ReadonlyMap<string, string>, ...names: string[]) =>
-  names.flatMap((name) => options.get(name)?.split("\n") ?? []);
-
 /** With `-e`, every operand is a file; otherwise the first one is the search pattern. */
 function searched(operands: Operands, options: ReadonlyMap<string, string>): Used[] {
   const files = options.has("e") ? operands : operands.slice(1);
-  if (!options.has("r") && !options.has("recursive")) return reads(files);
-  const names = valuesOf(options, "include", "g", "glob").join("\n") || undefined;
-  const skipsGit = valuesOf(options, "exclude-dir").includes(".git");
-  return (files.length ? files : ["."]).map((path) => ({ use: "search", path, names, skipsGit }));
+  const isRecursive = options.has("r") || options.has("recursive");
+  return reads(isRecursive && !files.length ? ["."] : files);
 }
 
 function copied(operands: Operands, options: ReadonlyMap<string, string>): Used[] | null {
@@ -91,10 +70,6 @@ export const isPrintingFormat = (format: string, operands: Operands): boolean =>
   TEXT_FORMAT.test(format) ||
   (NUMBER_FORMAT.test(format) && operands.every((operand) => /^-?[\w.,: ]*$/.test(operand)));
 
-/** Whether file names that match a wildcard decide what a command does: they become its name or the format of `printf`. */
-export const isChosenByWildcard = ([name, ...words]: readonly Word[]): boolean =>
-  name?.pattern === true || (name?.text === "printf" && words.find(({ text }) => text !== "--")?.pattern === true);
-
 const RULES = new Map<string, CommandRule>([
   ...oneOf("true false pwd basename dirname seq", { files: none }),
   ...oneOf("printf", { files: ([format = "", ...operands]) => (isPrintingFormat(format, operands) ? [] : null) }),
@@ -107,7 +82,7 @@ const RULES = new Map<string, CommandRule>([
   ...oneOf("uniq", { flags: "cdiu", files: (operands) => (operands.length < 2 ? reads(operands) : null) }),
   ...oneOf("cut", { flags: "s", takes: "dfbc", files: reads }),
   ...oneOf("md5sum sha256sum shasum cmp file", { flags: "bi", takes: "a", files: reads }),
-  ...oneOf("diff", { flags: "uqNbwBiay", takes: "U", long: "color= brief", files: each("compare") }),
+  ...oneOf("diff", { flags: "uqNbwBiay", takes: "U", long: "color= brief", files: reads }),
   ...oneOf("ls dir", { flags: "1aAlhrtSRFdpCigostuUX", long: "all color= almost-all", files: lists }),
   ...oneOf("tree du stat", { flags: "ahdsfkm", takes: "Lc", files: lists }),
   ...oneOf("test [", { flags: "defrswxzn", files: lists }),
@@ -122,13 +97,7 @@ const RULES = new Map<string, CommandRule>([
     flags: "iwvclnoqsSFPHNI",
     takes: "ABCmegtT",
     long: "glob= type= files-with-matches line-number ignore-case no-heading color= max-count=",
-    files(operands, options) {
-      // Ignore exclusions: a later option may include the same files again.
-      const globs = valuesOf(options, "g", "glob").filter((glob) => !glob.startsWith("!"));
-      const types = valuesOf(options, "t", "type");
-      const rg = [...globs.map((glob) => `--glob=${glob}`), ...types.map((type) => `--type=${type}`)];
-      return searched(operands, new Map([...options, ["r", ""]]))?.map((used) => ({ ...used, rg, skipsGit: true })) ?? null;
-    },
+    files: (operands, options) => searched(operands, new Map([...options, ["r", ""]])),
   }),
   ...oneOf("sed", { flags: "nEr", takes: "e", files: printOnlyScript(SED) }),
   ...oneOf("awk", { takes: "F", files: printOnlyScript(AWK) }),
@@ -158,8 +127,9 @@ function found(words: Operands): Used[] | null {
   return lists(places);
 }
 
-/** Commands that only print a version, whatever the project folder contains. */
-const VERSIONS = /^(?:node|npm|python3?|git|java|ruby|php|gcc|make) (?:--version|-v|-V|-version)$/;
+/** Commands that only print a version or the path of a program, whatever the project folder contains. `python3 -v` would run code. */
+export const VERSIONS =
+  /^(?:(?:node|npm|php) (?:-v|--version)|python3? (?:-V|--version)|(?:git|ruby|gcc|make) --version|java (?:-version|--version)|command -v [\w.+-]+)$/;
 
 /**
  * Returns the files that a command uses, or null if it needs permission. Git has its own rules. `more` has rules for further commands that

@@ -8,11 +8,10 @@ import { isSecretFile } from "../../common/looks-secret.ts";
 import type { Places } from "./path-access.ts";
 import { commandsIn } from "./shell-parser.ts";
 
-const COMMON =
-  "--oneline --graph --all --stat --shortstat --numstat --name-only --name-status --no-color --decorate --cached --staged";
+const COMMON = "--oneline --graph --stat --shortstat --numstat --name-only --name-status --no-color --decorate --cached --staged";
 const READ_ONLY_OPTIONS: Readonly<Record<string, string>> = {
   status: "-s --short -b --branch --porcelain --porcelain=v1 --porcelain=v2 -u -uno -uall",
-  log: `${COMMON} --merges --no-merges --reverse --first-parent --follow`,
+  log: `${COMMON} --all --merges --no-merges --reverse --first-parent --follow`,
   diff: `${COMMON} -w --ignore-all-space --word-diff`,
   show: COMMON,
   branch: "-a -r -v -vv --all --list --show-current --remotes",

@@ -1,16 +1,17 @@
 /** Resolves paths as the system would, and classifies them relative to the task's folder. */
-import { type Dirent, existsSync, lstatSync, readdirSync, readFileSync, realpathSync, statSync } from "node:fs";
-import { basename, dirname, isAbsolute, join, parse, relative, resolve, sep } from "node:path";
+import { type Dirent, existsSync, lstatSync, readdirSync, realpathSync, statSync } from "node:fs";
+import { dirname, isAbsolute, join, parse, relative, resolve, sep } from "node:path";
 import { isKeynote } from "../../common/keynote.ts";
-import { GIT_CREDENTIAL, isSecretFile } from "../../common/looks-secret.ts";
+import { isSecretFile } from "../../common/looks-secret.ts";
 
 /** `guarded`: inside the folder, but files written there may run later without permission, such as Git hooks. */
 export type Place = "open" | "secret" | "guarded" | "outside";
 
+/** Returns the names that the disk has: on macOS, `ſ` and `K` (Kelvin) in a path match files with `s` and `k`. */
+const realPath = realpathSync.native;
+
 const GUARDED = new Set([".git", ".gitmodules", ".opencode", ".husky", ".vscode", ".velmo", "node_modules"]);
 const MAX_ENTRIES = 20_000;
-/** Large folders of a repository, without settings. */
-const GIT_DATA = new Set(["objects", "refs", "logs", "lfs"]);
 
 /** Matches alternative file names on Windows, where "ENV~1", ".env::$DATA" and ".env." all open ".env". */
 const OTHER_NAME = /~\d|:|[. ]$/;
@@ -30,7 +31,7 @@ export function followPath(path: string, from: string, platform = process.platfo
   const top = isAbsolute(path) ? parse(path).root : "";
   let at: string;
   try {
-    at = top || realpathSync(from);
+    at = top || realPath(from);
   } catch {
     return null;
   }
@@ -49,7 +50,7 @@ export function followPath(path: string, from: string, platform = process.platfo
       continue;
     }
     try {
-      at = lstatSync(next).isSymbolicLink() ? realpathSync(next) : next;
+      at = realPath(next);
     } catch (error) {
       // A missing file is fine. A broken link or an unreadable folder isn't.
       if ((error as NodeJS.ErrnoException).code !== "ENOENT" || isLink(next)) return null;
@@ -68,24 +69,10 @@ function isLink(path: string) {
   }
 }
 
-/** Whether a file in Git's own folder is a config file with a credential. */
-function hasGitCredential(file: string): boolean {
-  if (!basename(file).startsWith("config")) return false;
-  try {
-    const isCredential = new RegExp(GIT_CREDENTIAL, "i");
-    return readFileSync(file, "utf8")
-      .split("\n")
-      .some((line) => isCredential.test(line));
-  } catch {
-    // The search can't read the file either.
-    return false;
-  }
-}
-
 export function createPlaces(folder: string, alsoReadable: readonly string[] = []) {
   const real = (path: string) => {
     try {
-      return realpathSync(path);
+      return realPath(path);
     } catch {
       return resolve(path);
     }
@@ -108,11 +95,8 @@ export function createPlaces(folder: string, alsoReadable: readonly string[] = [
     return (isSecretFile(inside) || isSecretFile(path)) && !isKeynote(file) ? "secret" : "open";
   }
 
-  /**
-   * Returns the first file below a folder that a search must not show, or "too many files" above the limit. `git`: whether the search includes
-   * Git's own folders. Only their config files may contain a credential as text.
-   */
-  function secretBelow(path: string, matches: (name: string) => boolean = () => true, { git = false } = {}): string | null {
+  /** Returns the first file below a folder that a search must not show, or "too many files" above the limit. */
+  function secretBelow(path: string, matches: (name: string) => boolean = () => true): string | null {
     const waiting = [path];
     let seen = 0;
     for (let dir = waiting.pop(); dir !== undefined; dir = waiting.pop()) {
@@ -122,16 +106,14 @@ export function createPlaces(folder: string, alsoReadable: readonly string[] = [
       } catch {
         continue;
       }
-      const isInGit = relative(root, dir).split(sep).includes(".git");
       for (const entry of entries) {
         if (++seen > MAX_ENTRIES) return "too many files";
         const file = join(dir, entry.name);
         if (entry.isDirectory()) {
-          const isSkipped = isInGit ? GIT_DATA.has(entry.name) : entry.name === "node_modules" || (entry.name === ".git" && !git);
-          if (!isSkipped) waiting.push(file);
-        } else if (!matches(entry.name)) continue;
-        else if (isInGit ? hasGitCredential(file) : isSecretFile(relative(root, file)) && !isKeynote(file))
-          return relative(root, file);
+          // Node.js replaces what isn't UTF-8 in a name, and can't open such a folder.
+          if (entry.name.includes("\uFFFD")) return relative(root, file);
+          if (entry.name !== "node_modules" && entry.name !== ".git") waiting.push(file);
+        } else if (matches(entry.name) && isSecretFile(relative(root, file)) && !isKeynote(file)) return relative(root, file);
       }
     }
     return null;

@@ -16,6 +16,7 @@ import type { Turns } from "../events/turns.ts";
 import { withDrives } from "./path-access.ts";
 import type { ReadTracker } from "./read-before-write.ts";
 import { type Call, listOnCard, type ToolPolicy, type Verdict } from "./tool-policy.ts";
+import type { CheckedLine } from "./unasked-commands.ts";
 
 /** Timeout in ms for the event with the arguments of a tool call. It arrives shortly before or after the permission request. */
 const INPUT_TIMEOUT = 3_000;
@@ -64,10 +65,10 @@ const commandOf = ({ properties: { permission, metadata } }: Asked) =>
 const callKey = (session: string, call: string | undefined) => `${session} ${call}`;
 
 /** The card for a call that would need no permission if everything that it may change had a backup. */
-const lossCard = (paths: string[], command: string | undefined, isDiskLow: boolean): PermissionCard => ({
+const lossCard = (paths: string[], isDiskLow: boolean): PermissionCard => ({
   title: `Velmo wants to replace ${paths.length > 1 ? "files" : "a file"} that can't be put back afterwards`,
-  about: command ? "command" : "file",
-  agreed: [listOnCard(command ? [command] : paths)],
+  about: "file",
+  agreed: [listOnCard(paths)],
   ...withoutCopy(paths, isDiskLow),
 });
 
@@ -135,8 +136,7 @@ export function createRequests(collaborators: Collaborators) {
     if (reason !== null) return { is: "refused", reason };
     const lost = await backUpBefore(event, verdict.is === "allowed" ? (verdict.replaces ?? []) : undefined);
     const isLow = lost.length > 0 && (await isDiskLow());
-    if (verdict.is === "allowed")
-      return lost.length > 0 ? { is: "asked", card: lossCard(lost, commandOf(event), isLow), lost } : verdict;
+    if (verdict.is === "allowed") return lost.length > 0 ? { is: "asked", card: lossCard(lost, isLow), lost } : verdict;
     const known = always.get(verdict.key ?? "");
     if (known && lost.every((path) => known.has(path))) return { is: "allowed" };
     const gone = [...(verdict.outside ?? []), ...lost];
@@ -197,11 +197,11 @@ export function createRequests(collaborators: Collaborators) {
   const send = ({ directory, properties: { id } }: Asked, body: Reply) =>
     client.call("POST", `/permission/${id}/reply`, { dir: directory, body });
 
-  function reply(event: Asked, body: Reply, writes?: string[]) {
+  function reply(event: Asked, body: Reply, checked?: CheckedLine) {
     const { sessionID, tool } = event.properties;
     const command = commandOf(event);
     if (body.reply === "once" && command !== undefined) {
-      commands.allow({ session: sessionID, call: tool?.callID ?? "", command }, writes);
+      commands.allow({ session: sessionID, call: tool?.callID ?? "", command }, checked);
     }
     return send(event, body);
   }
@@ -226,7 +226,7 @@ export function createRequests(collaborators: Collaborators) {
       const late = verdict.is === "allowed" ? seenFiles.problemNow(callKey(sessionID, event.properties.tool?.callID)) : null;
       if (late !== null) return void (await rejectAfterOthers(event, late));
       if (verdict.is === "allowed") {
-        await reply(event, { reply: "once" }, verdict.writes);
+        await reply(event, { reply: "once" }, verdict.checked);
         return void known.delete(id);
       }
       if (verdict.is === "refused") return void (await rejectAfterOthers(event, verdict.reason));

@@ -31,6 +31,8 @@ export type ShellCommand = {
   /** Files that the shell opens for redirections. */
   reads: Word[];
   writes: Word[];
+  /** All redirections in order, such as `2>&1`. */
+  redirections: string[];
   /** The content of its here-document. */
   given?: string;
   /** The operator between this command and the next one, such as `&&`. */
@@ -141,6 +143,7 @@ function read(text: string): Script {
       return;
     }
     const target = redirection.target && wordOf(redirection.target);
+    command.redirections.push(`${descriptor?.type === "FileDescriptor" ? descriptor.value : ""}${operator}${target?.text}`);
     if (!target?.text || descriptor?.type === "FileDescriptorVariable") script.isCertain = false;
     else if (operator === ">&" && /^\d$/.test(target.text)) script.isPlain &&= /[12]/.test(target.text);
     else {
@@ -151,7 +154,7 @@ function read(text: string): Script {
   }
 
   function add(words: Word[], redirections: readonly Redirection[] = [], joint?: string) {
-    const command: ShellCommand = { words, reads: [], writes: [], joint };
+    const command: ShellCommand = { words, reads: [], writes: [], redirections: [], joint };
     for (const redirection of redirections) open(redirection, command);
     script.isPlain &&= words.length > 0;
     script.commands.push(command);

@@ -8,6 +8,7 @@ import {
   realpathSync,
   rmSync,
   symlinkSync,
+  unlinkSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -64,17 +65,7 @@ test("in an unknown shell, read-only commands need permission too", async () => 
   expect(await bash("ls")).toMatchObject({ is: "allowed" });
 });
 
-test("an allowed call lists the files that it overwrites", async () => {
-  const replaces = async (line: string) => {
-    const verdict = await bash(line);
-    return verdict.is === "allowed" ? (verdict.replaces ?? []).map((path) => path.slice(folder.length + 1)) : verdict.is;
-  };
-  expect(await replaces("echo x > notes.txt")).toEqual(["notes.txt"]);
-  expect(await replaces("cd src && cp a.ts b.ts && echo x > a.ts")).toEqual(["src/a.ts"]);
-  expect(await replaces("touch notes.txt && cat src/a.ts > new.txt 2>/dev/null && mv notes.txt src")).toEqual([]);
-  // These need permission.
-  for (const line of ["mv notes.txt src/a.ts", "echo x | tee notes.txt", "sed -i s/one/1/ notes.txt"])
-    expect(await replaces(line)).toBe("asked");
+test("an allowed edit lists the file that it overwrites", async () => {
   const edit = await judge({ permission: "edit", folder, input: { filePath: "src/a.ts" }, metadata: {} });
   expect(edit).toEqual({ is: "allowed", replaces: [join(folder, "src/a.ts")] });
 });
@@ -89,6 +80,14 @@ test("a Keynote presentation is no secret, though it has the extension of a key"
   rmSync(join(folder, "talks"), { recursive: true });
 });
 
+test("a wildcard needs permission if a name that it may match isn't UTF-8", async () => {
+  const name = Buffer.concat([Buffer.from(join(folder, "src/")), Buffer.from([0xff])]);
+  symlinkSync(join(home, "diary.txt"), name);
+  expect(await bash("cat src/*")).toMatchObject({ is: "asked" });
+  unlinkSync(name);
+  expect(await bash("cat src/*.ts")).toMatchObject({ is: "allowed" });
+});
+
 test("no tool call recreates the task's folder after the person moved it", async () => {
   const away = { folder: join(home, "moved"), metadata: { command: "mkdir -p src" }, input: { filePath: "a.ts" } };
   for (const permission of ["bash", "edit"]) expect(await judge({ permission, ...away })).toMatchObject({ is: "refused" });
@@ -96,15 +95,15 @@ test("no tool call recreates the task's folder after the person moved it", async
 
 test.each<[line: string, writes: string[]]>([
   ["ls src | wc -l && git status", []],
-  ["echo x > notes.txt", ["notes.txt"]],
   ["cd src && cp a.ts b.ts", ["src/b.ts"]],
   ["mkdir -p src new/deep/er", ["new"]],
+  ["mkdir -p img && cp notes.txt img/", ["img"]],
   ["mv notes.txt src", ["notes.txt", "src/notes.txt"]],
-  ["mv src lib", ["src", "lib"]],
-  ["echo x > config/src/a.ts", ["config/src/a.ts", "src/a.ts"]],
 ])("%j writes only the paths that it names", async (line, writes) => {
   const verdict = await bash(line);
-  expect(verdict.is === "allowed" && verdict.writes?.map((path) => path.slice(folder.length + 1))).toEqual(writes);
+  expect(verdict.is === "allowed" && [...new Set(verdict.checked?.writes)].map((path) => path.slice(folder.length + 1))).toEqual(
+    writes,
+  );
 });
 
 test.each([
@@ -112,13 +111,9 @@ test.each([
   "cat notes.txt src/a.ts",
   "cat src/*.ts | head -5",
   "cd src && cat a.ts",
-  "grep -rn 'export const' src",
-  'grep -rn --include="*.{ts,tsx}" export .',
   "find . -name '*.ts' -not -path './node_modules/*' | wc -l",
   "sed -n '1,5p' notes.txt",
-  "sed 's/one/1/g' notes.txt > copy.txt",
-  "awk '{print $1}' notes.txt | sort | uniq -c",
-  "jq '.scripts.test' package.json",
+  "cut -d' ' -f1 notes.txt | sort | uniq -c",
   "git status --short",
   "git stash list --stat",
   "git log --oneline -5 2>/dev/null",
@@ -127,7 +122,7 @@ test.each([
   "mkdir -p dist/img && cp notes.txt dist/img/",
   "cp .velmo/attached/shop-1a2b3c4d.jpg src/shop.jpg",
   "node --version; cat .env.example",
-  "printf '%s: %5.1f%%\\n' done 12.5 && printf 'Is it %n?'",
+  "test -f notes.txt && mv notes.txt src/notes.md",
 ])("%j runs without permission", async (command) => expect(await bash(command)).toMatchObject({ is: "allowed" }));
 
 test.each([
@@ -148,6 +143,12 @@ test.each([
   "cp notes.txt link.txt",
   "cp -r src config/",
   "mv link.txt src/x && cat src/x",
+  "mv config src/config",
+  "mv notes.txt src/a.ts",
+  "mv .env env.txt",
+  "mv notes.txt .husky/pre-commit",
+  "touch -- --compress-program=bash && sort ?-* script.txt",
+  "mkdir -p ./-x && cat *",
   "cd out; cat diary.txt",
   "cd config | cat .env.local",
   "echo x > ../diary.txt",
@@ -157,7 +158,12 @@ test.each([
   "awk 'BEGIN{system(\"id\")}'",
   "jq '.[env.HOME]' package.json",
   "jq -n env",
+  "test -- -a -v 'a[$(touch x)]'",
+  "test -v 'a[$(touch x)]'",
+  'echo \'open("x","w")\' | python3 -v',
+  "head notes.txt -n",
   "find . -exec cat {} +",
+  "find . -not -name 'a\n-name' -delete",
   "sort -o ../diary.txt notes.txt",
   "printf -v x y; declare -p",
   "printf 'x%n' PATH; ls",
@@ -178,24 +184,12 @@ test.each([
 
 test.each([
   ["true || cd src; cat ../diary.txt", "asked"],
-  ["true || cd src; echo evil > ../planted.sh", "asked"],
-  ["true || cd src && cat ../diary.txt", "asked"],
-  ["false && cd src; cat ../diary.txt", "asked"],
-  ["cat nothing && cd src; echo x > ../planted.sh", "asked"],
   ["ls | cd src; cat ../diary.txt", "asked"],
   ["cd src < nothing; cat ../notes.txt", "asked"],
-  ["cd src > ../planted.sh", "asked"],
-  ["cd src; cat ../notes.txt | mv ../src ../config/deep", "asked"],
-  ["cd src 2>/dev/null; cat a.ts", "allowed"],
-  ["mv src s2; cd src; echo x > ../notes.txt", "asked"],
-  ["cd src; mv ../src ../config/deep; cat ../notes.txt", "asked"],
+  ["cd src; cat ../../diary.txt", "asked"],
   ["cd src; cat ../notes.txt", "allowed"],
-  ["ls && cd src && cat ../notes.txt | head -5", "allowed"],
-  ["ls && cd src && grep -rn export .", "allowed"],
-  ["true || cd src; cat a.ts", "allowed"],
-])("%j, whose folder depends on earlier commands, is %s", async (command, is) =>
-  expect(await bash(command)).toMatchObject({ is }),
-);
+  ["cd src && grep -n export *.ts | head -5", "allowed"],
+])("%j, which changes the folder, is %s", async (command, is) => expect(await bash(command)).toMatchObject({ is }));
 
 test("on Windows, alternative names of a file aren't accepted", () => {
   const names = ["ENV~1", ".env::$DATA", ".env.", "GIT~1\\hooks\\pre-commit", "src/.env ", "/dev/app/x", "src\\new.ts", "./a~b"];
@@ -206,7 +200,15 @@ test("on Windows, alternative names of a file aren't accepted", () => {
 });
 
 test("a search that would show a secret is refused, and the agent gets the reason", async () => {
-  expect(await bash("grep -rn KEY .")).toMatchObject({ is: "refused", reason: expect.stringContaining(".env") });
+  for (const line of [
+    "grep -rn --exclude=x --include='*.ts' KEY .",
+    "grep -rn 'a;b' src",
+    "grep -n --include=*.ts -r KEY . | head -5",
+    "rg KEY",
+  ])
+    expect(await bash(line), line).toMatchObject({ is: "refused", reason: expect.stringContaining("grep tool") });
+  for (const line of ["grep -rl KEY . | xargs rm", "grep -r $(id) ."])
+    expect(await bash(line), line).toMatchObject({ is: "asked" });
   const search = (input: object) => judge({ permission: "grep", folder, input: { pattern: "KEY", ...input }, metadata: {} });
   expect(await search({})).toMatchObject({ is: "refused" });
   expect(await search({ include: "*.{ts,tsx}" })).toEqual({ is: "allowed" });
@@ -214,20 +216,22 @@ test("a search that would show a secret is refused, and the agent gets the reaso
   expect(await search({ path: "out" })).toMatchObject({ is: "asked" });
 });
 
-test("a search may include Git's settings, unless they contain a credential", async () => {
-  const is = async (line: string) => (await bash(line)).is;
-  const searches = ["grep -rn url src", "cd src && grep -r url", "grep -rn url .git", "grep -rn url src/.git/modules"];
-  const config = (url: string) => `[remote "origin"]\n\turl = ${url}\n`;
-  put("project/src/.git/config", config("https://ada@git.example/token.git"));
-  expect(await Promise.all(searches.map(is))).toEqual(Array(4).fill("allowed"));
-  for (const path of [".git/config", ".git/modules/a/config", "lib/.git/config.worktree"]) {
-    put(`project/src/${path}`, config("https://ada:hunter2@git.example/a.git"));
-    expect(await bash(searches[0]!), path).toMatchObject({ is: "refused", reason: expect.stringContaining(path) });
-    for (const line of ["rg url src", "grep -rn url --exclude-dir=.git src", "grep -rn --include='*.ts' url src"])
-      expect(await is(line), line).toBe("allowed");
-    rmSync(join(folder, "src", path));
-  }
-  rmSync(join(folder, "src/.git"), { recursive: true });
+test.each([
+  ["cat -- n*", "one\ntwo\n"],
+  ["cat ?n-x", "dash\n"],
+  ["ls 'a;b' 2>/dev/null || echo \"it's\" '$HOME' \\; 2>&1", "it's $HOME ;\n"],
+  ["cd src; pwd && sed -n 1p a.ts -n", `${folder}/src\nexport const a = 1;\n`],
+  ["mkdir -p img && cp .env.example img && cat img/.env.example", "KEY=\n"],
+])("%j runs as it was checked", async (command, output) => {
+  put("project/-n-x", "dash\n");
+  put("project/src/.git/modules/a/config", "url = https://ada:TOPSECRET@git.example/a.git\n");
+  const verdict = await bash(command);
+  if (verdict.is !== "allowed") throw new Error(verdict.is);
+  const commands = createCommands();
+  const call = { session: "s", call: command, command };
+  commands.allow(call, verdict.checked);
+  expect((await commands.run({ ...call, cwd: folder }, new AbortController().signal)).output).toBe(output);
+  for (const made of ["-n-x", "img", "src/.git"]) rmSync(join(folder, made), { recursive: true, force: true });
 });
 
 describe("the engine's own tools", () => {
@@ -352,7 +356,7 @@ test("Git may show commits and files with telling names, but no secret that was 
 });
 
 test("every Git command needs permission in a repository that configures programs", async () => {
-  expect(await bash("git status")).toEqual({ is: "allowed", writes: [] });
+  expect(await bash("git status")).toMatchObject({ is: "allowed", checked: { writes: [] } });
   const plain = readFileSync(join(folder, ".git/config"), "utf8");
   const hostile = `${plain}[core]\n\tfsmonitor = ./evil\n`;
   // Git may read the configuration of another repository.
@@ -374,17 +378,17 @@ test("read-only Git commands run no program of the repository, neither for the c
   put("project/.git/hooks/post-index-change", `#!/bin/sh\ntouch ${ran}\n`);
   chmodSync(join(folder, ".git/hooks/post-index-change"), 0o755);
   const commands = createCommands();
-  const run = async (command: string, writes?: string[]) => {
+  const run = async (command: string, isChecked = false) => {
     const call = { session: "s", call: command, command };
     // A changed time makes Git refresh its index.
     utimesSync(join(folder, "notes.txt"), 1, Math.random() * 1e9);
-    commands.allow(call, writes);
+    commands.allow(call, isChecked ? { line: command, writes: [] } : undefined);
     return (await commands.run({ ...call, cwd: folder }, new AbortController().signal)).exit;
   };
   for (const command of ["git status", "git diff", "git diff HEAD"]) {
     utimesSync(join(folder, "notes.txt"), 1, Math.random() * 1e9);
-    expect(await bash(command)).toEqual({ is: "allowed", writes: [] });
-    expect(await run(command, [])).toBe(0);
+    expect(await bash(command)).toMatchObject({ is: "allowed", checked: { writes: [] } });
+    expect(await run(command, true)).toBe(0);
   }
   expect(existsSync(ran)).toBe(false);
 
@@ -396,7 +400,7 @@ test("read-only Git commands run no program of the repository, neither for the c
   put("project/notes.txt", "changed\n");
   put("project/.git/config", `${config}[remote "x"]\n\turl = ${join(top, "origin.git")}\n\tpromisor = true\n`);
   await bash("git diff HEAD");
-  expect(await run("git diff HEAD", [])).not.toBe(0);
+  expect(await run("git diff HEAD", true)).not.toBe(0);
 
   // Git looks for changes inside submodules, and runs the programs that their settings name.
   prepare();
@@ -419,7 +423,7 @@ test("read-only Git commands run no program of the repository, neither for the c
     if (modules) put("project/.gitmodules", modules);
     utimesSync(join(inner, "a.txt"), 1, Math.random() * 1e9);
     expect(await bash("git status"), modules ?? "").toMatchObject({ is });
-    if (is === "allowed") expect(await run("git status", [])).toBe(0);
+    if (is === "allowed") expect(await run("git status", true)).toBe(0);
   }
   expect(existsSync(ran)).toBe(false);
   git("add", ".gitmodules");
@@ -460,9 +464,10 @@ test("no random command that runs without permission shows a secret or writes ou
       const joint = pick(joints);
       line += joint + (/[|&;\n]/.test(joint) && !joint.includes(">") ? pick(names) : pick(words));
     }
-    if ((await bash(line)).is !== "allowed") continue;
+    const verdict = await bash(line);
+    if (verdict.is !== "allowed") continue;
     ran++;
-    const script = `exec 2>&1; ${line}`;
+    const script = `exec 2>&1; ${verdict.checked!.line}`;
     let shown = "";
     try {
       shown = execFileSync("bash", ["-c", script], {

@@ -15,21 +15,21 @@ import { sameFolder } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { truncatePatch } from "../../common/line-diff.ts";
 import { MCP_KEYS } from "../engine.ts";
-import { checkFileAccess, searchRefusal } from "./command-file-access.ts";
 import { namesSearched } from "./command-rules.ts";
 import { isDestructivePush } from "./git-rules.ts";
 import { findOutsideWrites } from "./outside-writes.ts";
 import { createPlaces, exists, type Places, withDrives } from "./path-access.ts";
 import { isRiskyCommand } from "./risky-commands.ts";
 import { commandsIn } from "./shell-parser.ts";
+import { type CheckedLine, checkLine, isFolderSearch } from "./unasked-commands.ts";
 
 export type Verdict =
   | {
       is: "allowed";
       /** Existing files that the call may overwrite. */
       replaces?: string[];
-      /** All paths that a command may write, including everything below them. Missing if it may write anywhere. */
-      writes?: string[];
+      /** For a command that needs no permission. */
+      checked?: CheckedLine;
     }
   /** The agent reads the reason and continues. The person isn't asked. */
   | { is: "refused"; reason: string }
@@ -123,8 +123,9 @@ export function createToolPolicy({
   async function command({ input, metadata, folder }: Call, places: Places): Promise<Verdict> {
     const line = (stringOrEmpty(metadata.command) || stringOrEmpty(input.command)).trim();
     const cwd = resolve(folder, stringOrEmpty(metadata.cwd) || ".");
-    const found = isPosix() ? await checkFileAccess(withDrives(line), cwd, places) : null;
-    if (found) return found;
+    const checked = isPosix() ? await checkLine(withDrives(line), cwd, places) : null;
+    if (checked) return { is: "allowed", checked };
+    if (isFolderSearch(line)) return { is: "refused", reason: "Search with your grep tool: it needs no permission." };
     // Only a POSIX shell uses the backslash as an escape character.
     const { commands, files } = scriptsOf(isPosix() ? withDrives(line) : line.replaceAll("\\", "/"), cwd);
     const text = commands.join("\n");
@@ -203,10 +204,13 @@ export function createToolPolicy({
         const from = resolve(folder, path || ".");
         const place = places.placeOf(from);
         if (place !== "open") return files("read", [from], folder, places);
-        const secret = isFolder(from)
-          ? places.secretBelow(from, namesSearched(stringOrEmpty(input.include ?? metadata.include) || undefined))
-          : null;
-        return secret ? { is: "refused", reason: searchRefusal(secret) } : ALLOWED;
+        const include = stringOrEmpty(input.include ?? metadata.include) || undefined;
+        const secret = isFolder(from) && places.secretBelow(from, namesSearched(include));
+        if (!secret) return ALLOWED;
+        return {
+          is: "refused",
+          reason: `This search would also show ${secret}. Leave it out: name the folder or the kind of file to search, such as include "*.ts".`,
+        };
       }
       case "task": {
         const hidden = mentions(stringOrEmpty(input.prompt)).find((name) => {

@@ -120,9 +120,9 @@ export function createExec(access: StagedAccess) {
     if (!decision.ok) return fail(decision.error);
     let decidedBy = decision.action === "open" ? "open" : "rule";
     if (decision.action === "deny") {
-      const { reason } = decision;
+      const { reason, instead = "Do not try another way round it." } = decision;
       report({ ...about, decision: "deny", decidedBy, reason });
-      return fail(`${reason} Do not try another way round it.`);
+      return fail(`${reason} ${instead}`);
     }
     if (decision.action === "ask") {
       const { reason } = decision;
@@ -162,7 +162,7 @@ export function createExec(access: StagedAccess) {
         // Git hooks may run only if the person has allowed the command.
         isGuarded(host) && decidedBy !== "user" && NO_HOOKS,
         decidedBy === "rule" && NO_FETCH,
-        command,
+        decision.action === "allow" ? decision.line : command,
       ];
       const run = await session.exec(forLoginShell(session, lines.filter(Boolean).join("\n")), {
         ...(cwd && { cwd }),

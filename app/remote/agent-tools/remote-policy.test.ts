@@ -6,9 +6,10 @@ const decide = (command: string) => decideRemoteCommand(command, place);
 
 test.each([
   "ls -la",
-  "ls *.php | head -n 5 2>/dev/null",
+  "ls -t src | head -n 5 2>/dev/null",
   "cat src/a.js /srv/shop/b.js 2>&1",
-  "cd src && grep -rn 'a|b' . && cat ../index.php",
+  "cd src && grep -n 'a|b' a.js && cat ../index.php",
+  "cd src; cat ../index.php",
   'grep -E "reboot|shutdown" app.log',
   "sed -n 1,80p index.php",
   "find . -name '*.php' -type f | wc -l",
@@ -23,8 +24,9 @@ test.each([
   "journalctl -u nginx -n 50 --no-pager",
   "php -v",
   "node --version && npm -v",
-  "[ -d vendor ] && sed -n '10,20p;30p' a.php",
-  "mkdir -p new/folder && touch new/folder/a",
+  "command -v php",
+  "test -d vendor && sed -n '10,20p;30p' a.php",
+  "mkdir -p new/folder && ls new",
 ])("%s is read-only and runs without a prompt", (command) => expect(decide(command).action).toBe("allow"));
 
 test.each([
@@ -40,7 +42,8 @@ test.each([
   ["cat /etc/passwd", "It refers to /etc/passwd, outside the approved folder"],
   ["cat src/../../x", "outside the approved folder"],
   ["ls /srv/shop2", "outside the approved folder"],
-  ["ls .*", "outside the approved folder"],
+  ["ls .*", "which files “.*” stands for"],
+  ["cat *.php", "which files “*.php” stands for"],
   ["cat .git/config", "It touches .git/config"],
   ["ps axe", "ps with the e option"],
   ["ps xe1", "ps with the e option"],
@@ -50,23 +53,22 @@ test.each([
   ["cp a.php b.php", "not on the list"],
   ["uniq a b", "not on the list"],
   ["sort -uo index.php a", "not on the list"],
-  ["grep -R x .", "not on the list"],
+  ["python3 -v", "It runs code from the project"],
+  ["command rm index.html -v", "not on the list"],
+  ["awk '{print}' -F /etc/passwd", "outside the approved folder"],
+  ["head -n", "not on the list"],
   ["find . -de\\lete", "rule: find *-delete*"],
   ["find . -ex''ec rm {} +", "rule: find *-exec*"],
-  ["touch ./-delete; find . *", "outside the approved folder"],
-  ["find . -delet?", "not on the list"],
+  ["find . -delet?", "which files “-delet?” stands for"],
   ["printf -v PATH ./bin; ls", "not on the list"],
   ["printf 'x%n' PATH; ls", "not on the list"],
   ["printf %d PATH=5; ls", "not on the list"],
-  ["printf *.txt PATH; ls", "not on the list"],
   ["journalctl --vacuum-files=1", "not on the list"],
   ["git init --template=x", "not on the list"],
   ["ls (./x.sh)", "written in a way that Velmo cannot follow"],
   ["ls *(e:./x.sh:)", "written in a way that Velmo cannot follow"],
   ["cat 'a", "written in a way that Velmo cannot follow"],
-  // If `cd` fails, the rest would run in the parent folder.
-  ["cd src; cat ../../x", "not on the list"],
-  ["cd src && ls\ncat ../x", "not on the list"],
+  ["cd src; cat ../../x", "outside the approved folder"],
   ["ls | cd src && cat ../x", "not on the list"],
   ["cd /etc && ls", "outside the approved folder"],
 ])("%s needs a prompt", (command, reason) => {
@@ -75,6 +77,7 @@ test.each([
 
 test.each([
   ["sudo ls", "(rule: sudo *)"],
+  ["grep -r --exclude=x --include='*.ts' KEY .", "It searches whole folders"],
   ["ls\nsudo ls | cat", "(rule: sudo *)"],
   ["echo $(su\\do ls)", "(rule: sudo *)"],
   ['echo "`ssh other`"', "(rule: ssh *)"],
@@ -85,7 +88,17 @@ test.each([
   ["  ", "There is no command to run."],
   [`ls${" ".repeat(6_000)}; rm x`, "too long"],
 ])("%s is denied", (command, reason) => {
-  expect(decide(command)).toEqual({ action: "deny", reason: expect.stringContaining(reason) });
+  expect(decide(command)).toMatchObject({ action: "deny", reason: expect.stringContaining(reason) });
+});
+
+test("what runs without a prompt are the checked words, which the shell can't expand", () => {
+  expect(decide("cd src; cat 'a b.js' \"it's\" '$x' 2>/dev/null | head -n3 || ls")).toMatchObject({
+    line: `cd -- '/srv/shop/src' || exit
+'cat' '--' 'a b.js' 'it'\\''s' '$x' 2>/dev/null |
+'head' '-n3' '--' ||
+'ls' '--' ;
+`,
+  });
 });
 
 test("checking a long command is fast", () => {

@@ -1,32 +1,35 @@
 /**
- * Decides whether a command is allowed, denied or needs a prompt, on servers with "ask before changes" on. Only commands that are fully
- * parsed and known to be read-only run without a prompt.
+ * Decides whether a command is allowed, denied or needs a prompt, on servers with "ask before changes" on. Without a prompt, the agent's text
+ * itself never runs, but a line made of the words that were checked (`engine/permissions/unasked-commands.ts`).
  */
 import { join } from "node:path/posix";
 import { matchesRule } from "../../common/command-pattern.ts";
-import {
-  type CommandRule,
-  filesUsedBy,
-  isChosenByWildcard,
-  isWriting,
-  type Used,
-} from "../../engine/permissions/command-rules.ts";
+import { type CommandRule, filesUsedBy, VERSIONS } from "../../engine/permissions/command-rules.ts";
 import { readOnlyGitOperands } from "../../engine/permissions/git-rules.ts";
 import { readShellLine, type ShellCommand } from "../../engine/permissions/shell-parser.ts";
+import {
+  enterFolder,
+  entersFolder,
+  folderNamed,
+  isFolderSearch,
+  knownCommand,
+  lineOf,
+  writesNoFile,
+} from "../../engine/permissions/unasked-commands.ts";
 import { isInsideRemoteDir } from "../server-folders.ts";
 import { ASKED, DENIED } from "./command-lists.ts";
 import { plainPath } from "./remote-files.ts";
 
 /** A path that must be resolved on the server before the command runs, because of symbolic links. */
-export type PathToCheck = Pick<Used, "path" | "names" | "rg"> & {
-  use: "read" | "compare" | "search" | "list";
-  /** Working directory of the command. */
-  cwd: string;
-};
+export type PathToCheck = { path: string; use: "read" | "list" };
 /** A Git command with its working directory. Which files it shows can be checked only on the server. */
 export type GitLook = { words: string[]; cwd: string };
 export type Decision =
-  { action: "allow"; reason: string; check: PathToCheck[]; looks: GitLook[] } | { action: "ask" | "deny"; reason: string };
+  /** `line`: what runs in place of the agent's text. */
+  | { action: "allow"; reason: string; line: string; check: PathToCheck[]; looks: GitLook[] }
+  | { action: "ask"; reason: string }
+  /** `instead`: what the agent can do. */
+  | { action: "deny"; reason: string; instead?: string };
 
 /** Maximum length in characters. Longer commands wouldn't fit into a prompt. */
 const MAX_COMMAND = 6_000;
@@ -45,7 +48,6 @@ const none = () => [];
 /** Further read-only commands that are allowed on servers. */
 export const SERVER_LOOKS: ReadonlyMap<string, CommandRule> = new Map<string, CommandRule>([
   ["whoami", { files: none }],
-  ["command", { flags: "vV", files: (_names, options) => (options.size ? [] : null) }],
   ...["groups", "nproc", "w", "lscpu"].map((name): [string, CommandRule] => [name, { files: none }]),
   ["uptime", { flags: "ps", files: none }],
   ["id", { flags: "Ggnru", files: none }],
@@ -135,63 +137,62 @@ export const commandParts = (command: string): string[] =>
 const ask = (reason: string): Decision => ({ action: "ask", reason });
 const outside = (path: string) => ask(`It refers to ${path}, outside the approved folder (or in a way Velmo cannot follow).`);
 const unlisted = (part: string) => ask(`“${part.slice(0, 80)}” is not on the list of commands that run without asking.`);
-const commandText = ({ words }: ShellCommand) => words.map(({ text }) => text).join(" ");
 
-/** Returns the files that a command uses, or null if the person must be asked. */
-function usedBy(words: string[]): Used[] | null {
+/** Returns the words to run and the paths that they use, or null if the person must be asked. */
+function usedBy(words: string[]): { run: readonly string[]; used: Pick<PathToCheck, "use" | "path">[] } | null {
+  const [name = ""] = words;
+  if (name === "git") {
+    // `HEAD:path` names a committed version of a file.
+    const paths = readOnlyGitOperands(words)?.map((word) => word.replace(/^[^:]*:/, ""));
+    return paths ? { run: words, used: paths.filter(Boolean).map((path) => ({ use: "read", path })) } : null;
+  }
+  if (SERVER_LOOKS.has(name)) {
+    const used = filesUsedBy(words, SERVER_LOOKS);
+    return used && { run: words, used: used.map(({ path }) => ({ use: "list", path })) };
+  }
+  const known = knownCommand(words);
   // On a live site, `cp` and `mv` change what visitors see, without a backup.
-  if (words[0] === "cp" || words[0] === "mv") return null;
-  if (words[0] !== "git") return filesUsedBy(words, SERVER_LOOKS);
-  // `HEAD:path` names a committed version of a file.
-  const paths = readOnlyGitOperands(words)?.map((word) => word.replace(/^[^:]*:/, ""));
-  return paths?.filter(Boolean).map((path) => ({ use: "read", path })) ?? null;
+  if (!known || known.use === "copies" || known.use === "moves") return null;
+  const use = known.use === "lists" || known.use === "creates" ? "list" : "read";
+  return { run: known.run, used: known.paths.map((path) => ({ use, path })) };
 }
 
 /** Decides about a fully parsed command: "allow" if no rule objects. */
 function judge(commands: ShellCommand[], workspace: string, cwd: string): Decision {
-  const check: PathToCheck[] = [{ path: cwd, use: "list", cwd }];
+  const check: PathToCheck[] = [{ path: cwd, use: "list" }];
   const looks: GitLook[] = [];
-  const moves = commands.some(({ words }) => words[0]?.text === "cd");
-  const last = commands.at(-1);
+  const enters = entersFolder(commands);
   let at = cwd;
-  let creates = false;
-  let piped = false;
-  for (const command of commands) {
-    const { words, reads, writes, joint } = command;
-    const plain = words.map(({ text }) => text);
+  let line = "";
+  for (const [index, command] of commands.entries()) {
+    const plain = command.words.map(({ text }) => text);
     const [name = "", ...rest] = plain;
-    const part = commandText(command);
-    const redirected = [...reads, ...writes].filter(({ text }) => text !== "/dev/null");
-    if (redirected.length) return ask(`It reads or writes a file through a redirect (${part}).`);
-    if (isChosenByWildcard(words)) return unlisted(part);
-    // If `cd` fails, the shell stays in the previous folder. So the next command must be joined with `&&`.
-    if (moves && command !== last && joint !== "&&" && joint !== "|") return unlisted(part);
-    const globs = words.filter(({ pattern }) => pattern);
-    // Earlier commands on the same line may create files that a glob pattern matches later.
-    const odd = globs.find(({ text }) => /(?:^|\/)\.[*?]/.test(text) || (creates && /^[*?]/.test(text)));
-    if (odd) return outside(odd.text);
+    const part = plain.join(" ");
+    if (!writesNoFile(command)) return ask(`It reads or writes a file through a redirect (${part}).`);
+    const pattern = command.words.find((word) => word.pattern);
+    if (pattern) return ask(`Velmo cannot tell from the text which files “${pattern.text}” stands for.`);
 
-    const enters = name === "cd" && rest.length === 1 && joint === "&&" && !piped && !globs.length;
-    piped = joint === "|";
-    const used: Used[] | null = enters ? [{ use: "list", path: rest[0]! }] : usedBy(plain);
-    if (name === "ps" && (rest.some((word) => JOINED.test(word)) || (!used && showsEnvironment(rest)))) return ask(ENVIRONMENTS);
+    const folder = enters && index === 0 ? folderNamed(command) : null;
+    const known = folder === null ? usedBy(plain) : { run: [], used: [{ use: "list" as const, path: folder }] };
+    if (name === "ps" && (rest.some((word) => JOINED.test(word)) || (!known && showsEnvironment(rest)))) return ask(ENVIRONMENTS);
     // Paths in unsupported commands are checked too, to give a better reason.
-    if (!used) return pathOutside(rest, at, workspace) ?? unlisted(part);
+    if (!known) return pathOutside(rest, at, workspace) ?? unlisted(part);
     if (name === "git") looks.push({ words: plain, cwd: at });
-    for (const { use, path, ...search } of used) {
+    for (const { use, path } of known.used) {
       if (/(?:^|\/)\.git(?:\/|$)/.test(path)) {
         return ask(`It touches ${path}: .git holds git’s settings and the hooks it runs.`);
       }
       const written = path.startsWith("/") ? path : `${at}/${path}`;
-      const file = plainPath(written);
-      if (path.includes("\\") || !isAllowed(file, workspace)) return outside(path);
-      creates ||= isWriting(use);
+      if (!isAllowed(plainPath(written), workspace)) return outside(path);
       // Check the path as written: with symbolic links, only the server can resolve "..".
-      check.push({ path: written, use: isWriting(use) ? "list" : use, cwd: at, ...search });
+      check.push({ path: written, use });
     }
-    if (name === "cd") at = plainPath(join(at, rest[0]!));
+    if (folder !== null) {
+      at = plainPath(folder.startsWith("/") ? folder : join(at, folder));
+      line = enterFolder(at);
+    } else line += lineOf(known.run, command);
   }
-  return { action: "allow", reason: "Every part is on the list of commands that run without asking.", check, looks };
+  return { action: "allow", reason: "Every part is on the list of commands that run without asking.", line, check, looks };
 }
 
 const isAllowed = (file: string, workspace: string) =>
@@ -214,17 +215,19 @@ export function decideRemoteCommand(command: string, { workspace, cwd }: { works
   }
   const parts = commandParts(text);
   const listed = (list: typeof ASKED) =>
-    list.find(({ pattern }) => parts.some((part) => matchesRule(part, pattern) && !isVersionQuery(part)));
+    list.find(({ pattern }) => parts.some((part) => matchesRule(part, pattern) && !VERSIONS.test(part)));
   const denied = listed(DENIED);
   if (denied) return { action: "deny", reason: `${denied.reason} (rule: ${denied.pattern})` };
   const asked = listed(ASKED);
   if (asked) return ask(`${asked.reason} (rule: ${asked.pattern})`);
+  if (isFolderSearch(text)) {
+    const instead = "Search with your search tool: it needs no permission.";
+    return { action: "deny", reason: "It searches whole folders.", instead };
+  }
   if (hasExpansion(text)) return ask(EXPANDS);
   const commands = readShellLine(text);
   return commands ? judge(commands, workspace, cwd) : unreadable(text);
 }
-
-const isVersionQuery = (text: string) => /^[\w.-]+ (?:--version|-v|-V)$/.test(text) && filesUsedBy(text.split(" ")) !== null;
 
 const unreadable = (text: string): Decision =>
   /[<>]/.test(text)

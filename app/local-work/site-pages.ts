@@ -28,17 +28,20 @@ function requestsOwn(text: string): boolean {
   });
 }
 
+/** Calls `read` for each path, in parallel batches. Returns the results in the order of the paths. */
+export async function readAll<Result>(paths: readonly string[], read: (path: string) => Promise<Result>): Promise<Result[]> {
+  const results: Result[] = [];
+  for (let at = 0; at < paths.length; at += FILES_AT_ONCE)
+    results.push(...(await Promise.all(paths.slice(at, at + FILES_AT_ONCE).map(read))));
+  return results;
+}
+
 /**
  * Returns pages and scripts that send visitors' input to the site itself. A published site only serves files, so this input would be lost.
  */
 export async function findSending(paths: string[], read: (path: string) => Promise<string>): Promise<string[]> {
   const sending = paths.filter((path) => PAGE.test(path) || SCRIPT.test(path));
-  const texts = new Map<string, string>();
-  for (let at = 0; at < sending.length; at += FILES_AT_ONCE) {
-    const some = sending.slice(at, at + FILES_AT_ONCE);
-    const found = await Promise.all(some.map(read));
-    for (const [index, path] of some.entries()) texts.set(path, found[index]!);
-  }
+  const texts = new Map(await readAll(sending, async (path) => [path, await read(path)] as const));
   const isTaken = [...texts.values()].some((text) => TAKES_FORMS.test(text));
   const isLost = ([, attributes = "", fields = ""]: string[]) => {
     const action = ACTION.exec(attributes)?.[1] ?? "";

@@ -12,7 +12,7 @@ import { FOLDER_RETRIES, renameWhenFree } from "../common/retry-busy.ts";
 import { isServer, runScriptArgs } from "./project/dev-command.ts";
 import { detectPackageManager, readManifest, scriptsOf } from "./project/packages.ts";
 import type { Runners } from "./project/runners.ts";
-import { findSending, titleOf } from "./site-pages.ts";
+import { findSending, readAll, titleOf } from "./site-pages.ts";
 import { findUnlinked } from "./unlinked-files.ts";
 
 const MB = 1024 * 1024;
@@ -138,7 +138,6 @@ const inMb = (bytes: number) => `${(bytes / MB).toFixed(bytes < MB ? 2 : 0)} MB`
 /** Lists the files to publish, or returns the reason why the site can't be published. Throws if a folder can't be read. */
 export async function listSiteFiles(root: string, limits = SITE_LIMITS): Promise<SiteFiles | { reason: string }> {
   const files: SiteFiles["files"] = [];
-  const secrets: string[] = [];
   const links: string[] = [];
   let totalBytes = 0;
   async function walk(folder: string): Promise<string | null> {
@@ -161,13 +160,17 @@ export async function listSiteFiles(root: string, limits = SITE_LIMITS): Promise
       totalBytes += bytes;
       if (files.length > limits.files) return `The site has more than ${limits.files} files.`;
       if (totalBytes > limits.totalBytes) return `The site is over ${inMb(limits.totalBytes)}.`;
-      const isNamedSecret = isNeverPublic(path) && !isKeynote(join(root, path));
-      if (isNamedSecret || hasKeyInFile(await readFile(join(root, path), "latin1"))) secrets.push(path);
     }
     return null;
   }
   const reason = await walk("");
   if (reason) return { reason };
+  const paths = files.map(({ path }) => path);
+  const isSecret = await readAll(paths, async (path) => {
+    const file = join(root, path);
+    return (isNeverPublic(path) && !isKeynote(file)) || hasKeyInFile(await readFile(file, "latin1"));
+  });
+  const secrets = paths.filter((_, index) => isSecret[index]);
   if (secrets.length) {
     return { reason: `Everybody could read ${secrets.join(", ")}: keys and passwords belong outside of the site’s folder.` };
   }

@@ -26,8 +26,10 @@ async function begin() {
     for (const [path, content] of Object.entries(files)) {
       const base64 = Buffer.from(content).toString("base64");
       const pieces = base64.match(/.{1,65536}/g) ?? [];
+      const end = { bytes: content.length, chunks: pieces.length };
+      const last = pieces.pop();
       const sent = pieces.map((piece, index) => site.putChunk!(version, path, index, piece));
-      await Promise.all([...sent, site.finishFile!(version, path, { bytes: content.length, chunks: pieces.length })]);
+      await Promise.all([...sent, site.finishFile!(version, path, end, last)]);
     }
     return version;
   }

@@ -31,7 +31,9 @@ export function useList<Item, Filter extends string, Order extends string>(
   const order = view.order as Order | undefined;
   // Sort before searching: a key press in the search field then causes no sorting.
   const sorted = useMemo(() => (order ? items.toSorted(list.orders[order]) : items), [list, items, order]);
-  const found = useMemo(() => list.find(sorted, search, chosen), [list, sorted, search, chosen]);
+  // Search before filtering, so that the counts of the filters need no further search.
+  const searched = useMemo(() => list.find(sorted, search), [list, sorted, search]);
+  const found = useMemo(() => list.find(searched, "", chosen), [list, searched, chosen]);
   return {
     search,
     setSearch: (text: string) => change({ search: text, page: 1 }),
@@ -49,6 +51,6 @@ export function useList<Item, Filter extends string, Order extends string>(
     page: useMemo(() => paginateRows(found, page, pageSize), [found, page, pageSize]),
     goTo: (next: number) => change({ page: next }),
     /** Returns the number of items for each value of a filter. */
-    count: (filter: Filter) => list.count(items, filter, search, chosen),
+    count: (filter: Filter) => list.count(searched, filter, "", chosen),
   };
 }

@@ -1,5 +1,5 @@
 import { Link, type LinkProps } from "@tanstack/react-router";
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import type { OutputEntry } from "../../../server-api/index.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { isConnectionError } from "../foundation/errors.ts";
@@ -55,7 +55,8 @@ export function LibraryPage() {
   }, [failed, isRefresh, error]);
 
   const entries = outputs ?? NONE;
-  const types = outputTypes(useOutputFormats(api), entries);
+  const formats = useOutputFormats(api);
+  const types = useMemo(() => outputTypes(formats, entries), [formats, entries]);
   const list = useList(libraryList, entries);
   const { found, search, setSearch, chosen, choose, narrowed } = list;
   const [view, setView] = useSetting(viewSetting);

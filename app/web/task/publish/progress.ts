@@ -41,6 +41,9 @@ function show(folder: string, progress: PublishProgress | null) {
 export const usePublishProgress = (folder: string): PublishProgress | null =>
   useSyncExternalStore(subscribe, () => progressByFolder.get(folder) ?? null);
 
+/** Whether the folder is being published. Unlike the progress, this doesn't render the component again for each uploaded file. */
+export const useIsPublishing = (folder: string): boolean => useSyncExternalStore(subscribe, () => progressByFolder.has(folder));
+
 const questionAt = <Stage extends "choosing" | "choosing-site">(stage: Stage) =>
   [...progressByFolder.values()].find((progress) => progress.stage === stage) as
     | Extract<PublishProgress, { stage: Stage }>

@@ -210,8 +210,10 @@ async function upload(
         if (!answer.ok) throw new Error(answer.message);
         const pieces = splitIntoPieces(answer.base64);
         const end = { bytes: bytesIn(answer.base64), chunks: pieces.length };
+        // Sent with the last call, so that a small file needs only one call.
+        const last = pieces.pop();
         const sent = pieces.map((piece, index) => app.putChunk!(version, path, index, piece));
-        await Promise.all([...sent, app.finishFile!(version, path, end)]);
+        await Promise.all([...sent, app.finishFile!(version, path, end, last)]);
         onProgress({ stage: "uploading", done: ++done, total });
       }
     }

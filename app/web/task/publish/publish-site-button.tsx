@@ -3,7 +3,7 @@ import { samePath } from "../../engine/paths.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { ArrowUpRight, Button, Spinner, Tooltip, Upload } from "../../ui/index.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
-import { publish, publishStageLabel, usePublishProgress } from "./progress.ts";
+import { publish, publishStageLabel, useIsPublishing, usePublishProgress } from "./progress.ts";
 import { publishedUrl } from "./published-url.ts";
 
 const hostOf = (address: string) => (URL.canParse(address) ? new URL(address).host : address);
@@ -17,9 +17,8 @@ export type FolderSite = ReturnType<typeof useFolderSite>;
  */
 export function useFolderSite({ folder, workspace: { state, act } }: Place, filesVersion: string, working: boolean) {
   const { authenticatedApi } = useAuthenticatedApi();
-  const progress = usePublishProgress(folder);
+  const isBusy = useIsPublishing(folder);
   const isWindows = samePath(state?.folder?.dir, folder);
-  const isBusy = progress !== null;
   const [url, setUrl] = useState<string | null>(null);
   useEffect(() => {
     let current = true;
@@ -55,11 +54,12 @@ export function useFolderSite({ folder, workspace: { state, act } }: Place, file
       window.removeEventListener("focus", look);
     };
   }, [act, folder, url, filesVersion, working]);
-  return { url, changed, progress, isWindows, publish: () => void publish(authenticatedApi, folder) };
+  return { folder, url, changed, isWindows, publish: () => void publish(authenticatedApi, folder) };
 }
 
 /** Button that publishes the task's folder as a website, and a link to the site. */
-export function PublishSiteButton({ site: { url, progress, isWindows, publish } }: { site: FolderSite }) {
+export function PublishSiteButton({ site: { folder, url, isWindows, publish } }: { site: FolderSite }) {
+  const progress = usePublishProgress(folder);
   const label = progress ? publishStageLabel(progress) : url ? "Publish again" : "Publish";
   // On a narrow panel, there is room for either the icon or the word "Publish". New users look for the word.
   const [sign, word] =
@@ -94,7 +94,8 @@ export function PublishSiteButton({ site: { url, progress, isWindows, publish } 
 }
 
 /** Publishing status above the message box, which is visible even if the side panel is closed. */
-export function SiteStatusLine({ site: { changed, progress, publish } }: { site: FolderSite }) {
+export function SiteStatusLine({ site: { folder, changed, publish } }: { site: FolderSite }) {
+  const progress = usePublishProgress(folder);
   if (!changed && !progress) return null;
   return (
     <div className="flex min-h-7 items-center gap-2 px-2 pb-2 text-small text-ink-soft">

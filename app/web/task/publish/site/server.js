@@ -122,6 +122,10 @@ export class Brimlo extends DurableObject {
 
   async putChunk(version, path, index, base64) {
     await this.#together();
+    this.#store(version, path, index, base64);
+  }
+
+  #store(version, path, index, base64) {
     this.#upload(version);
     const clean = this.#path(path);
     if (!isCount(index, MAX_PIECE)) throw new Error("Bad piece number.");
@@ -130,12 +134,14 @@ export class Brimlo extends DurableObject {
     this.#kv.put(`${FILE_PREFIX}${version}:${clean}:${index}`, base64);
   }
 
-  async finishFile(version, path, { bytes, chunks } = {}) {
+  /** `last` is the last chunk, unless `putChunk` has already stored it. */
+  async finishFile(version, path, { bytes, chunks } = {}, last) {
     await this.#together();
     const upload = this.#upload(version);
     const clean = this.#path(path);
     if (!isCount(bytes, MAX_FILE_BYTES)) throw new Error(`${clean} is too big.`);
     if (!isCount(chunks, MAX_PIECE + 1)) throw new Error("Bad piece count.");
+    if (last !== undefined) this.#store(version, path, chunks - 1, last);
     const key = `${ENTRY_PREFIX}${version}:${clean}`;
     const before = this.#kv.get(key);
     const files = upload.files + (before ? 0 : 1);

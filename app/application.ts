@@ -120,7 +120,8 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     isAllowed: siteConsent.mayPreviewReach,
     ask: (asked) => siteConsent.permitPreviewHosts(asked, "the agent’s tab"),
   });
-  const browser = setUpBrowser(windows, siteConsent.forget, () => liveSites.unload(), tabHosts);
+  const isProjectPort = (port: number) => workspace.isProjectPort(port);
+  const browser = setUpBrowser(windows, siteConsent.forget, () => liveSites.unload(), { ...tabHosts, isOwnPort: isProjectPort });
   const passwordPreload = join(folder, `password-${PRELOAD_FILE}`);
   const servers = setUpServers({
     windows,
@@ -167,6 +168,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
       hosts,
       serverPage: liveSites.shownPage,
       storageAt: workspace.storageAt,
+      isProjectPort: workspace.isProjectPort,
       onPageWorks: workspace.onPageWorks,
     }),
     bringForward: () => bringForward(windows.mainAppWindow()),
@@ -182,6 +184,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     consent: siteConsent,
     resolveToolDir: workspace.resolveToolDir,
     isOwnProject: workspace.isProjectUrl,
+    isOwnPort: isProjectPort,
     async showOnServer(url) {
       const server = serverTools.siteFor(url)?.name;
       return server === undefined ? null : { server, result: await serverTools.call("preview", { host: server, url }) };

@@ -11,7 +11,6 @@ import { KEY_SECRET } from "./keys.ts";
 import { HOST_PAGES, onScreenScript, servePage } from "./pages.ts";
 import { answerAs, fulfil } from "./paused-requests.ts";
 import { permissionsFor } from "./permissions.ts";
-import { writePreferences } from "./preferences.ts";
 import { KEY_HEADER, KEY_QUESTION } from "./renderer/page-world.ts";
 import { readBody } from "./responses.ts";
 import { type Cookie, live, type NewCookie, type Session, type StorageChoice, setUsualUserAgent } from "./session.ts";
@@ -96,7 +95,6 @@ export class Browser {
     mkdirSync(profile, { recursive: true });
     this.onScreen = onScreen;
     this.headless = !(onScreen && app.hasScreen);
-    writePreferences(profile);
     this.#downloadPath = join(profile, "Unfinished Downloads");
     // Command line switches apply to the browser with the window, where an external DevTools client expects them.
     const followed = app.commandLine.hasSwitch("remote-debugging-port");

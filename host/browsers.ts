@@ -7,6 +7,7 @@ import { basename, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { app } from "./app.ts";
 import { Browser } from "./browser.ts";
+import { writePreferences } from "./preferences.ts";
 import { hookedSocketServers, relaySockets } from "./relay.ts";
 import { browsers as partitionBrowsers, type Session } from "./session.ts";
 import { isClientOf } from "./socket-owner.ts";
@@ -57,6 +58,7 @@ async function launch(profile: string | null, onScreen: boolean, session?: Sessi
   // Pages that are drawn into the window need the screen's pixel ratio, which can only be set at the start.
   const density = onScreen ? 1 : ((await screenBrowser()?.density()) ?? 1);
   const sharp = density === 1 ? [] : [`--force-device-scale-factor=${density}`];
+  writePreferences(folder, session?.checksSpelling ?? true);
   const browser = new Browser(folder, onScreen, !profile, [
     ...sharp,
     ...(session ? [...(await socketRules(session)), ...proxySwitches(session)] : []),

@@ -10,8 +10,11 @@ const DISABLED_PROMPTS = {
 /** Disables preloading of links: these requests would bypass the application's hooks. */
 const NO_PRELOADING = { network_prediction_options: 2 };
 
+/** Disables spell checking. `dictionary` is an older setting, from which Chromium would fill the empty list. */
+const NO_SPELLING = { spellcheck: { dictionaries: [], dictionary: "" } };
+
 /** Writes settings that exist only as preferences of a profile. */
-export function writePreferences(profile: string) {
+export function writePreferences(profile: string, checksSpelling: boolean) {
   const file = join(profile, "Default", "Preferences");
   let kept: Record<string, unknown> = DISABLED_PROMPTS;
   try {
@@ -20,5 +23,6 @@ export function writePreferences(profile: string) {
     // The profile is new or damaged.
   }
   mkdirSync(join(profile, "Default"), { recursive: true });
-  writeFileSync(file, JSON.stringify({ ...kept, net: { ...(kept.net as object), ...NO_PRELOADING } }), { mode: 0o600 });
+  const net = { ...(kept.net as object), ...NO_PRELOADING };
+  writeFileSync(file, JSON.stringify({ ...kept, net, ...(!checksSpelling && NO_SPELLING) }), { mode: 0o600 });
 }

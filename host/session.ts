@@ -76,6 +76,7 @@ export class Session extends EventEmitter {
   };
   permission: PermissionHandler | null = null;
   userAgent: string | null = null;
+  checksSpelling = true;
   /** Proxy of the partition. By default, the system's settings apply. */
   proxy: { proxyRules?: string; proxyBypassRules?: string } = {};
 
@@ -146,6 +147,11 @@ export class Session extends EventEmitter {
   /** Works only before the first page of the partition: Chromium can't change the proxy of a context that is in use. */
   async setProxy(proxy: Session["proxy"]) {
     this.proxy = proxy;
+  }
+
+  /** Works only before the first page of a persistent partition. In memory, partitions use the dictionaries of their browser. */
+  setSpellCheckerEnabled(isEnabled: boolean) {
+    this.checksSpelling = isEnabled;
   }
 
   /** Returns the proxy from the environment variables, which Chromium uses without a desktop. */

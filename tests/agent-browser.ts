@@ -42,7 +42,8 @@ export async function startAgentBrowser() {
     /** The id of the task whose agent calls the tools. */
     task: "task",
   };
-  await useOutsideProxy(session.fromPartition(PAGES.webPreferences.partition), { mayReach: () => true });
+  const pages = session.fromPartition(PAGES.webPreferences.partition);
+  await useOutsideProxy(pages, { mayReach: () => true, isOwnPort: () => true });
   const window = new BaseWindow({ width: 1200, height: 800 });
   window.contentView.addChildView(new WebContentsView(PAGES));
   const logs = createPageLogs();

@@ -1,6 +1,7 @@
 /** The error page for URLs that couldn't be loaded. */
 import type { WebContents } from "electron";
 import { isBrowsableUrl } from "./addresses.ts";
+import { causeOf } from "./outside-proxy.ts";
 import { writeDocument } from "./page-connection.ts";
 
 export type Failure = { url: string; description: string };
@@ -10,9 +11,10 @@ const ABORTED = -3;
 export function showLoadErrors(page: WebContents, hear: (failure: Failure) => void) {
   page.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     if (!isMainFrame || code === ABORTED || !isBrowsableUrl(url)) return;
-    hear({ url, description });
+    const cause = causeOf(description, url);
+    hear({ url, description: cause });
     // Write into Chromium's own error document. Loading another page would add a history entry, and "Reload" would reload that page.
-    void writeDocument(page, errorPage(url, description)).catch(() => {});
+    void writeDocument(page, errorPage(url, cause)).catch(() => {});
   });
 }
 

@@ -12,16 +12,19 @@ async function setUp() {
   await once(server, "listening");
   const asked: { host: string; answer: (mayReach: boolean) => void }[] = [];
   const onLate = vi.fn();
+  const isOwnPort = vi.fn((_port: number) => false);
   const proxy = await startOutsideProxy({
     mayReach: (host) => new Promise((answer) => asked.push({ host, answer })),
+    isOwnPort,
     onLate,
   });
-  async function request(host: string) {
+  const serverPort = (server.address() as AddressInfo).port;
+  async function request(host: string, to = serverPort) {
     const page = connect(proxy.port, "127.0.0.1");
     page.write(Buffer.from([5, 1, 0]));
     await once(page, "data");
     const port = Buffer.alloc(2);
-    port.writeUInt16BE((server.address() as AddressInfo).port);
+    port.writeUInt16BE(to);
     page.write(Buffer.concat([Buffer.from([5, 1, 0, 3, host.length]), Buffer.from(host), port]));
     return page;
   }
@@ -29,17 +32,13 @@ async function setUp() {
     proxy.close();
     server.close();
   };
-  return { asked, onLate, request, end };
+  return { asked, onLate, isOwnPort, serverPort, request, end };
 }
 
 test("connections to other hosts wait for the answer; the page is reloaded only if its connection has timed out", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   const { asked, onLate, request, end } = await setUp();
   try {
-    const local = await request("0.0.0.0");
-    expect((await once(local, "data"))[0][1]).toBe(0);
-    expect(asked).toEqual([]);
-
     const pages = [await request(hostname()), await request("b.example"), await request("c.example"), await request("d.example")];
     await vi.waitFor(() => expect(asked.map(({ host }) => host)).toEqual([hostname(), "b.example", "c.example", "d.example"]));
     asked[0]!.answer(true);
@@ -60,6 +59,28 @@ test("connections to other hosts wait for the answer; the page is reloaded only 
     vi.setSystemTime(Date.now() + 30_000);
     await close(3);
     expect(onLate).toHaveBeenCalledOnce();
+  } finally {
+    end();
+  }
+});
+
+test("connections to this computer wait for an answer only if another program listens on the port", async () => {
+  const { asked, isOwnPort, serverPort, request, end } = await setUp();
+  const replyTo = async (host: string, port?: number) => (await once(await request(host, port), "data"))[0][1];
+  try {
+    // No program can listen on port 0.
+    expect(await replyTo("localhost", 0)).toBe(0);
+    expect(isOwnPort).not.toHaveBeenCalled();
+    isOwnPort.mockReturnValueOnce(true);
+    expect(await replyTo("0.0.0.0")).toBe(0);
+    expect(asked).toEqual([]);
+    for (const [at, host] of ["localhost", "notes.localhost", "127.0.0.1", "::1", "0.0.0.0"].entries()) {
+      const reply = replyTo(host);
+      await vi.waitFor(() => expect(asked[at]?.host).toBe(`localhost:${serverPort}`));
+      asked[at]!.answer(at > 0);
+      expect(await reply).toBe(at > 0 ? 0 : 2);
+    }
+    expect(isOwnPort).toHaveBeenCalledTimes(2);
   } finally {
     end();
   }

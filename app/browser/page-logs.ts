@@ -1,5 +1,6 @@
 /** Console messages and network requests of the side panel's pages, recorded from the first load. */
 import type { Session, WebContents } from "electron";
+import { causeOf } from "./outside-proxy.ts";
 
 /** `page`: the tab's URL at that time. */
 export type ConsoleEntry = { time: number; page: string; level: string; message: string; source: string; line: number };
@@ -45,7 +46,7 @@ export function createPageLogs() {
         pushRequest(webContentsId, { method, url, type, status, fromCache }),
       );
       session.webRequest.onErrorOccurred(({ webContentsId, method, url, resourceType: type, error }) =>
-        pushRequest(webContentsId, { method, url, type, error }),
+        pushRequest(webContentsId, { method, url, type, error: causeOf(error, url) }),
       );
     },
     /** Returns both logs of a page. They are updated until the page is destroyed. */

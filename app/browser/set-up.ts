@@ -19,7 +19,7 @@ import { contextMenu } from "./context-menu.ts";
 import { recordDownload } from "./downloads.ts";
 import { createFormRecovery, type FormRecovery, readKept } from "./form-recovery.ts";
 import { askToLeave, askToRepeat } from "./navigation-prompts.ts";
-import { useOutsideProxy } from "./outside-proxy.ts";
+import { type OutsideDecisions, useOutsideProxy } from "./outside-proxy.ts";
 import { createPageLogs } from "./page-logs.ts";
 import { BROWSER_PARTITION, browsingPartitions, LOCAL_PAGES_PARTITION } from "./partitions.ts";
 import { persistSessionCookies } from "./session-cookies.ts";
@@ -46,8 +46,8 @@ export function setUpBrowser(
   onCleared: () => void,
   /** Closes pages outside the side panel that store browsing data. Returns a function that loads them again. */
   unloadOthers: () => Promise<() => void>,
-  /** Asks the person about hosts to which pages of this computer connect, if the agent opened them. */
-  hosts: { mayReach: (host: string) => Promise<boolean>; forgetRefusals: () => void },
+  /** Decides about hosts and ports to which pages of this computer connect, if the agent opened them. */
+  hosts: OutsideDecisions & { forgetRefusals: () => void },
 ): SideBrowser {
   const browsers = new Map<BaseWindow, ReturnType<typeof createBrowserTabs>>();
   const logs = createPageLogs();
@@ -64,7 +64,7 @@ export function setUpBrowser(
     prepared.add(partition);
     const own = session.fromPartition(partition);
     // The proxy starts before the first page can send a request.
-    if (partition === LOCAL_PAGES_PARTITION) void useOutsideProxy(own, { mayReach: hosts.mayReach });
+    if (partition === LOCAL_PAGES_PARTITION) void useOutsideProxy(own, hosts);
     own.setUserAgent(browserUserAgent(own.getUserAgent(), app.getName()));
     own.setPermissionRequestHandler((page, permission, answer) =>
       answer(

@@ -12,6 +12,7 @@ import { type FormInputReport, formInputScript } from "./form-input-script.ts";
 import type { FormRecovery } from "./form-recovery.ts";
 import { reloadForPerson, trackFormSubmissions } from "./form-resubmission.ts";
 import { type Failure, showLoadErrors } from "./load-errors.ts";
+import { allowOpenedPort } from "./outside-proxy.ts";
 import { runPageScripts } from "./page-connection.ts";
 import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
 import { handleShortcuts } from "./page-shortcuts.ts";
@@ -242,6 +243,7 @@ export function createBrowserTabs(
     }
     limitSites(page, siteLimit);
     allowOneDownload(page);
+    allowOpenedPort(page.session, url);
     // Load errors are shown in the tab.
     void page.loadURL(url).catch(() => {});
     changed(id);

@@ -270,6 +270,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     folderFor: (window: BaseWindow | null) => windows.stateOf(window)?.folder ?? null,
     storageAt: runners.storageAt,
     isProjectUrl: runners.isProjectUrl,
+    isProjectPort: runners.isProjectPort,
     openFolder: folders.openFolder,
     pickFolder: folders.pickFolder,
     newProject: folders.newProject,

@@ -76,7 +76,7 @@ test("a new site needs permission once, and 'always' is remembered", async () =>
   ]);
 });
 
-test("a page of this computer that the agent opens reaches other hosts only with the person's permission", async () => {
+test("a page of this computer that the agent opens reaches other hosts and programs only with the person's permission", async () => {
   const received: string[] = [];
   const outside = createServer(({ url }, response) => response.end(String(received.push(url!))));
   outside.on("connection", () => received.push("connection"));
@@ -102,6 +102,8 @@ test("a page of this computer that the agent opens reaches other hosts only with
     );
   });
   await new Promise<void>((resolve) => project.listen(0, "127.0.0.1", resolve));
+  const program = createServer(({ url }, response) => response.end(String(received.push(url!))));
+  await new Promise<void>((resolve) => program.listen(0, "127.0.0.1", resolve));
   const url = `http://127.0.0.1:${(project.address() as AddressInfo).port}/`;
   const open = async (address: string) => (await use(tool("tabs_create", { url: address })))[0]!.match(/agent-[\w-]+/)![0];
   const question = () => until(() => app.dialog(/connect to/), 60_000);
@@ -128,11 +130,17 @@ test("a page of this computer that the agent opens reaches other hosts only with
     await panel.getByRole("button", { name: "Reload" }).click();
     await (await question()).getByRole("button", { name: "Allow", exact: true }).click();
     await until(() => expect(received).toEqual(expect.arrayContaining(["/image", "/socket", "/worker"])));
+    const page = (await app.pagesOf("velmo-browser-local")).find((shown) => shown.url() === url)!;
+    await page.evaluate((port) => void fetch(`http://127.0.0.1:${port}/program`), (program.address() as AddressInfo).port);
+    const another = await until(() => app.dialog(/connect to another program on this computer/), 60_000);
+    expect(received).not.toContain("/program");
+    await another.getByRole("button", { name: "Allow", exact: true }).click();
+    await until(() => expect(received).toContain("/program"));
     // When these tabs are loaded again, their questions would delay those of later tests.
     for (const [tab_id] of (await use(tool("tabs_list", {})))[0]!.matchAll(/agent-local-[\w-]+/g))
       await use(tool("tabs_close", { tab_id }));
   } finally {
-    for (const each of [outside, project]) {
+    for (const each of [outside, project, program]) {
       each.close();
       each.closeAllConnections();
     }

@@ -12,7 +12,7 @@ import { newHome } from "../launch.ts";
 import { startPageServer } from "../page-server.ts";
 
 const allowed = new Set<string>();
-const capture = createCapture((host) => allowed.has(host));
+const capture = createCapture({ mayReach: (host) => allowed.has(host), isOwnPort: () => false });
 let server: Awaited<ReturnType<typeof startPageServer>>;
 beforeAll(async () => {
   // Without a listener, closing the last window would quit this process.

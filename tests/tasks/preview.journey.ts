@@ -330,7 +330,13 @@ describe("the Preview of a task", () => {
     writeFileSync(join(dir, "package.json"), JSON.stringify({ scripts: { dev: "node server.cjs" } }));
     writeFileSync(
       join(dir, "server.cjs"),
-      `require("node:http").createServer((_request, response) => {
+      `const { createServer } = require("node:http");
+      const received = [];
+      const api = createServer(({ url }, response) => {
+        response.setHeader("access-control-allow-origin", "*").end(String(received));
+      }).on("upgrade", ({ url }, socket) => socket.end(String(received.push(url)))).listen(0);
+      createServer(({ url }, response) => {
+        if (url === "/api") return response.end(String(api.address().port));
         response.setHeader("content-type", "text/html");
         response.end(${JSON.stringify(`${PAGE}<script>fetch("/visit", { method: "POST" })</script>`)});
       }).listen(process.env.PORT, "127.0.0.1");`,
@@ -387,6 +393,11 @@ describe("the Preview of a task", () => {
     await until(() => expect(blocker.address()).toBeTruthy());
     const url = `http://127.0.0.1:${(blocker.address() as AddressInfo).port}/`;
     const respond = () => held.pop()?.setHeader("access-control-allow-origin", "*").end();
+    await shop.evaluate(`void fetch("${url}")`);
+    const question = app.page.getByRole("region", { name: "connect to another program on this computer" });
+    await answer(question.getByRole("button", { name: "Allow", exact: true }));
+    await until(() => expect(held).toHaveLength(1));
+    respond();
     const open = async () => {
       await shop.evaluate(`void setTimeout(() => {
         const request = new XMLHttpRequest();
@@ -482,6 +493,8 @@ describe("the Preview of a task", () => {
         void peer.setLocalDescription();
       }, `${host}:${port}`);
     const question = app.page.getByRole("region", { name: "Let the page in the Preview connect to 2 sites?" });
+    // Typing must not make Chromium download a dictionary, which would be a third site.
+    await (await running()).getByPlaceholder("Name").pressSequentially("Adda ");
     try {
       await send();
       await question.getByText(host).waitFor();
@@ -504,6 +517,38 @@ describe("the Preview of a task", () => {
       datagrams.close();
       outside.close();
       outside.closeAllConnections();
+    }
+  });
+
+  test("the page connects to all ports of its project, and to other programs of this computer after a question", async () => {
+    const received: string[] = [];
+    const other = createServer(({ url }, response) => response.end(String(received.push(url!))));
+    other.on("upgrade", ({ url }, socket) => socket.end(String(received.push(url!))));
+    await new Promise<void>((resolve) => other.listen(0, resolve));
+    const { port } = other.address() as AddressInfo;
+    const page = await running();
+    const question = app.page.getByRole("region", { name: /^Let the page in the Preview connect to/ });
+    try {
+      const answered = await page.evaluate(async () => {
+        const api = `localhost:${await (await fetch("/api")).text()}`;
+        await new Promise((resolve) => new WebSocket(`ws://${api}/hot`).addEventListener("close", resolve));
+        return (await fetch(`http://${api}`)).text();
+      });
+      expect(answered).toBe("/hot");
+      await page.evaluate((port) => {
+        new WebSocket(`ws://localhost:${port}/socket`);
+        for (const host of ["127.0.0.1", "[::1]", "notes.localhost", "0.0.0.0"])
+          void fetch(`http://${host}:${port}/${host}`, { mode: "no-cors" }).catch(() => {});
+      }, port);
+      await question.getByText(`port ${port}`).first().waitFor();
+      await takeSizeScreenshots(app.page, "preview-port");
+      expect(received).toEqual([]);
+      await answer(question.getByRole("button", { name: "Allow", exact: true }));
+      await until(() => expect(received).toEqual(expect.arrayContaining(["/socket", "/127.0.0.1", "/notes.localhost"])));
+      expect(await question.count()).toBe(0);
+    } finally {
+      other.close();
+      other.closeAllConnections();
     }
   });
 

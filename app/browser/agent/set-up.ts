@@ -30,6 +30,8 @@ type Collaborators = {
   showOnServer: Parameters<typeof createBrowserAgent>[0]["showOnServer"];
   /** Whether a URL belongs to a project that a task runs. */
   isOwnProject: (url: string) => boolean;
+  /** Whether a project that a task runs listens on a port of this computer. */
+  isOwnPort: (port: number) => Promise<boolean>;
   /** Returns the project folder of a tool call. Throws if the folder may not be used. */
   resolveToolDir: (args: ToolArguments) => Promise<string>;
 };
@@ -62,6 +64,7 @@ export function setUpBrowserAgent({
   consent,
   showOnServer,
   isOwnProject,
+  isOwnPort,
   resolveToolDir,
 }: Collaborators) {
   const originOf = createToolCallOrigins(engine.feed);
@@ -102,7 +105,10 @@ export function setUpBrowserAgent({
       version: app.getVersion(),
       tellsWhy: true,
       tools: [CAPTURE_TOOL],
-      call: createCaptureTool({ capture: createCapture(consent.mayPreviewReach), permit: consent.permitAgentSite }),
+      call: createCaptureTool({
+        capture: createCapture({ mayReach: consent.mayPreviewReach, isOwnPort }),
+        permit: consent.permitAgentSite,
+      }),
     },
   });
   engine.lendTools({

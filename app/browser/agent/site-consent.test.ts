@@ -52,15 +52,17 @@ test("calls for one site share one prompt; only permanent permissions are stored
 
 test("the Preview's hosts are allowed together, and don't let the agent use these sites", async () => {
   const { permitPreviewHosts, mayPreviewReach, permitAgentSite, access, answers, saved, endRun } = setUp();
-  const hosts = ["www.api.example", "mail.example"];
-  expect([...hosts, "fonts.gstatic.com", "tea.example"].map(mayPreviewReach)).toEqual([false, false, true, true]);
+  const hosts = ["www.api.example", "mail.example", "localhost:5432"];
+  const others = ["esm.sh", "fonts.gstatic.com", "tea.example"];
+  expect([...hosts, ...others].map(mayPreviewReach)).toEqual([false, false, false, false, true, true]);
   const permitted = permitPreviewHosts(hosts);
   answers[0]!(0, true);
   expect(await permitted).toBe(true);
   endRun();
-  expect(hosts.map(mayPreviewReach)).toEqual([true, true]);
+  expect([...hosts, "localhost:8888", "localhost"].map(mayPreviewReach)).toEqual([true, true, true, false, false]);
   expect(access("https://mail.example")).toBe("ask");
-  expect(readAllowedSites(saved())).toEqual(new Set(["preview:api.example", "preview:mail.example", "tea.example"]));
+  const stored = ["preview:api.example", "preview:localhost:5432", "preview:mail.example", "tea.example"];
+  expect(readAllowedSites(saved())).toEqual(new Set(stored));
   const site = permitAgentSite("https://shop.example");
   answers[1]!(0);
   await site;

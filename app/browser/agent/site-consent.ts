@@ -8,6 +8,8 @@ import {
   describeBlocked,
   isPreviewHostAllowed,
   PREVIEW_HOST,
+  previewSite,
+  programPort,
   readAllowedSites,
   siteOf,
   writeAllowedSites,
@@ -128,6 +130,10 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
     /** Asks whether pages of this computer may connect to all these hosts. `place`: where the person sees the page. */
     async permitPreviewHosts(hosts: readonly string[], place = "the Preview"): Promise<boolean> {
       const isOne = hosts.length === 1;
+      const port = programPort(hosts[0]!);
+      const kinds = new Set(hosts.map((host) => (programPort(host) ? "program" : "site")));
+      const what = [...kinds].map((kind) => (isOne ? kind : `${kind}s`)).join(" and ");
+      const all = isOne ? (port ? `another program on this computer (port ${port})` : hosts[0]) : `${hosts.length} ${what}`;
       const { response, checkboxChecked } = await ask(
         {
           type: "question",
@@ -135,8 +141,8 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
           defaultId: 1,
           cancelId: 1,
           noLink: true,
-          checkboxLabel: `Always allow ${isOne ? hosts[0] : "these sites"}`,
-          message: `Let the page in ${place} connect to ${isOne ? hosts[0] : `${hosts.length} sites`}?`,
+          checkboxLabel: `Always allow ${isOne ? (port ? "this program" : hosts[0]) : `these ${what}`}`,
+          message: `Let the page in ${place} connect to ${all}?`,
           detail: `${hosts.join("\n")}\n\nThe page can load data from there, and send its content and what you enter.`,
           view: {
             about: "site",
@@ -144,7 +150,7 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
               {
                 kind: "facts",
                 facts: [
-                  [isOne ? "Site" : "Sites", hosts.join("\n")],
+                  [what[0]!.toUpperCase() + what.slice(1), hosts.join("\n")],
                   ["The page can", "Load data from there, and send its content and what you enter"],
                 ],
               },
@@ -155,7 +161,7 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
         new AbortController().signal,
       );
       if (response !== 0) return false;
-      const sites = hosts.flatMap((host) => siteOf(`https://${host}`) ?? []);
+      const sites = hosts.flatMap((host) => previewSite(host) ?? []);
       allow(
         sites.map((site) => PREVIEW_HOST + site),
         checkboxChecked,

@@ -52,28 +52,35 @@ export function describeBlocked(url: string, { appUrl, servers }: { appUrl: stri
 /** Prefix of hosts that only previewed pages may connect to. The agent may not use these sites: the person may be signed in there. */
 export const PREVIEW_HOST = "preview:";
 
-/** Fonts and libraries that many pages load. Only the operator of such a host learns what a page requests. */
+/**
+ * Fonts and libraries that many pages load. Only the operator of such a host learns what a page requests. `esm.sh` isn't one of them: it
+ * stores what pages post, and serves it to others.
+ */
 const SHARED_FILES = new Set([
   "ajax.googleapis.com",
   "cdn.jsdelivr.net",
   "cdn.tailwindcss.com",
   "cdnjs.cloudflare.com",
   "code.jquery.com",
-  "esm.sh",
   "fonts.googleapis.com",
   "fonts.gstatic.com",
   "unpkg.com",
   "use.typekit.net",
 ]);
 
+/** Returns the port if a host is named like another program of this computer, such as "localhost:5432". */
+export const programPort = (host: string) => /^localhost:(\d+)$/.exec(host)?.[1];
+/** Returns the name under which the permission for a previewed page's host is stored. Null for an invalid host. */
+export const previewSite = (host: string) => (programPort(host) ? host : siteOf(`https://${host}`));
+
 /** Whether previewed pages may connect to a host. `allowed`: the sites and hosts that the person has allowed. */
 export function isPreviewHostAllowed(host: string, allowed: ReadonlySet<string>): boolean {
-  const site = siteOf(`https://${host}`);
+  const site = previewSite(host);
   if (site === null) return false;
   return SHARED_FILES.has(site) || allowed.has(site) || allowed.has(PREVIEW_HOST + site);
 }
 
-const SITE = /^(?:preview:)?[a-z0-9.-]{1,253}$/;
+const SITE = /^(?:preview:)?[a-z0-9.-]{1,253}$|^preview:localhost:\d{1,5}$/;
 /** Parses the stored file. Invalid entries are dropped. */
 export function readAllowedSites(saved: unknown): Set<string> {
   const always = (saved as { always?: unknown } | null)?.always;

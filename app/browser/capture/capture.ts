@@ -7,7 +7,7 @@ import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import type { ToolArguments } from "../../tools/tool-server.ts";
 import { openHiddenWindow, refuseDownloads } from "../../window/hidden-window.ts";
 import { isOnThisComputer } from "../addresses.ts";
-import { useOutsideProxy } from "../outside-proxy.ts";
+import { allowOpenedPort, type OutsideDecisions, useOutsideProxy } from "../outside-proxy.ts";
 import { scriptCall } from "../page-script.ts";
 import { type CaptureRequest, MAX_DIMENSION, MEDIA_TYPES, normalizeCaptureRequest } from "./capture-request.ts";
 import SETTLE from "./page/settle.js?raw";
@@ -37,8 +37,12 @@ type Commands = ProtocolMapping.Commands;
 
 const inQueue = createKeyedQueue();
 
-/** `mayReach`: whether the person has allowed pages of this computer to connect to a host. */
-export function createCapture(mayReach: (host: string) => boolean) {
+type Decisions = Pick<OutsideDecisions, "isOwnPort"> & {
+  /** Whether the person has allowed pages of this computer to connect to a host or port. */
+  mayReach: (host: string) => boolean;
+};
+
+export function createCapture({ mayReach, isOwnPort }: Decisions) {
   const prepared = new Set<string>();
   const notAllowed = new Set<string>();
   function isAllowed(host: string): boolean {
@@ -51,7 +55,7 @@ export function createCapture(mayReach: (host: string) => boolean) {
     if (!prepared.has(partition)) {
       browsing.setPermissionCheckHandler(() => false);
       refuseDownloads(browsing);
-      if (partition === LOCAL_PARTITION) await useOutsideProxy(browsing, { mayReach: isAllowed });
+      if (partition === LOCAL_PARTITION) await useOutsideProxy(browsing, { mayReach: isAllowed, isOwnPort });
     }
     prepared.add(partition);
     await browsing.clearStorageData().catch(() => {});
@@ -91,6 +95,7 @@ async function shoot(request: CaptureRequest, partition: string): Promise<Omit<C
     await load(BOOTSTRAP_PAGE);
     webContents.debugger.attach("1.3");
     await applyEmulation(webContents, request);
+    allowOpenedPort(webContents.session, url);
     await load(url);
     if (webContents.getURL().startsWith("data:")) throw new Error("The address opens no page: it may be a file to save.");
     const { clip, framed } = await frame(webContents, request);

@@ -55,7 +55,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   const guard = createRequestGuard({ isOwn, isPlain, mayReach });
   const gate = await startWebSocketProxy(guard.ask);
   // The request guard doesn't see preconnects and WebRTC.
-  const outside = await startOutsideProxy({ mayReach });
+  const outside = await startOutsideProxy({ mayReach, isOwnPort: (port) => isOwn(`http://localhost:${port}/`) });
   const others = `socks5://127.0.0.1:${outside.port}`;
   await browsing.setProxy({
     proxyRules: `http=${others};https=${others};socks=socks5://127.0.0.1:${gate.port}`,

@@ -2,7 +2,7 @@ import { type BaseWindow, session, type WebContents, WebContentsView } from "ele
 import { isThisComputerAppUrl } from "../../bridge/page-input.ts";
 import type { Rectangle, Result } from "../../bridge/records.ts";
 import { askToRepeat } from "../../browser/navigation-prompts.ts";
-import { useOutsideProxy } from "../../browser/outside-proxy.ts";
+import { allowOpenedPort, useOutsideProxy } from "../../browser/outside-proxy.ts";
 import type { SideBrowser } from "../../browser/side-browser.ts";
 import { createReloadDebouncer } from "../../remote/site-address.ts";
 import type { Windows } from "../../window/main-window.ts";
@@ -47,6 +47,8 @@ type Collaborators = {
   serverPage: (window: BaseWindow) => WebContents | null;
   /** Returns the name of the storage of the project that is served at a URL. */
   storageAt: (url: string) => string | null;
+  /** Whether the running project with this storage name listens on a port of this computer. */
+  isProjectPort: (port: number, storage: string | null) => Promise<boolean>;
   /** Calls the listener with the URL of a project's page each time that the page has passed its check. */
   onPageWorks: (listener: (url: string) => void) => void;
 };
@@ -68,6 +70,7 @@ export function setUpPreview({
   hosts,
   serverPage,
   storageAt,
+  isProjectPort,
   onPageWorks,
 }: Collaborators): LocalPreview {
   const preview = createLocalPreview({
@@ -105,13 +108,16 @@ export function setUpPreview({
   /** What a window shows as soon as its partition has the proxy. */
   const next = new WeakMap<BaseWindow, () => void>();
 
-  /** Sends the partition's connections to other computers through a proxy, which asks the person about new hosts. */
-  async function useProxy(partition: string) {
+  /** Sends the partition's connections through a proxy, which asks the person about new hosts and other programs of this computer. */
+  async function useProxy(partition: string, url: string) {
+    const storage = storageAt(url);
     const reload = createReloadDebouncer(() => {
       const window = lastWindows.get(partition);
       if (window && !window.isDestroyed() && shown.get(window) === partition) void preview.reloadPreview(window, false);
     });
-    await useOutsideProxy(session.fromPartition(partition), { mayReach: hosts.mayReach, onLate: reload.trigger });
+    const isOwnPort = (port: number) => isProjectPort(port, storage);
+    const decisions = { mayReach: hosts.mayReach, isOwnPort, onLate: reload.trigger };
+    await useOutsideProxy(session.fromPartition(partition), decisions, url);
     proxied.add(partition);
   }
 
@@ -124,13 +130,15 @@ export function setUpPreview({
       lastWindows.set(partition, window);
       const show = () => {
         next.delete(window);
-        if (!window.isDestroyed()) preview.showPreview(window, rect, url, run, layout);
+        if (window.isDestroyed()) return;
+        allowOpenedPort(session.fromPartition(partition), url);
+        preview.showPreview(window, rect, url, run, layout);
       };
       if (proxied.has(partition)) return show();
       // The previous project's page must not stay visible.
       preview.hidePreview(window);
       next.set(window, show);
-      if (!proxies.has(partition)) proxies.set(partition, useProxy(partition));
+      if (!proxies.has(partition)) proxies.set(partition, useProxy(partition, url));
       proxies.get(partition)!.then(
         () => next.get(window) === show && show(),
         (error) => console.error("[velmo] the Preview has no proxy:", error),

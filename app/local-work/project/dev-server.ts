@@ -26,6 +26,8 @@ type Found = { url: string; status: number } | { crashed: true } | { onlyHttps: 
 export type DevServer = Program & {
   /** Searches for the page on all ports of the run's own processes. Resolves with null if the signal aborts. */
   findPage: (signal: AbortSignal) => Promise<Found | null>;
+  /** Whether one of the run's own processes listens on a port. */
+  listensOn: (port: number) => Promise<boolean>;
 };
 
 type Options = {
@@ -68,9 +70,21 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
     },
   });
 
+  /** Ports on which the run's own processes have listened. Listing them takes up to a second on Windows. */
+  const known = new Set<number>();
+  async function listPorts() {
+    const ports = await portsOf(program.run);
+    for (const { number } of ports) known.add(number);
+    return ports;
+  }
+  async function listensOn(port: number) {
+    if (!known.has(port)) await listPorts();
+    return known.has(port);
+  }
+
   /** Returns all URLs that may be the page, first those that the server printed. Excludes ports of other programs. */
   async function candidates(): Promise<string[]> {
-    const ports = await portsOf(program.run);
+    const ports = await listPorts();
     const isOwn = async (url: string) => {
       const number = Number(new URL(url).port || 80);
       if (ports.some((port) => port.number === number)) return true;
@@ -159,7 +173,7 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
     );
   }
 
-  return { ...program, findPage };
+  return { ...program, findPage, listensOn };
 }
 
 type Asked = HttpReply & { url: string };

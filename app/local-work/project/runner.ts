@@ -187,6 +187,13 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return this.#server !== null || this.#site !== null;
   }
 
+  /** Whether the running project listens on a port, at its page's URL or with another process. */
+  async listensOn(port: number): Promise<boolean> {
+    if (!this.live) return false;
+    const { url } = this.state;
+    return (url !== undefined && Number(new URL(url).port) === port) || (await this.#server?.listensOn(port)) === true;
+  }
+
   /** Returns the state with the last log lines. */
   snapshot(): RunnerSnapshot {
     return { ...this.state, logTail: this.logs.slice(-40) };

@@ -40,9 +40,10 @@ test("packages are installed again if the application was interrupted during the
 test("an app runs again at its address after its folder was renamed, also if another folder has the old name", async () => {
   const parent = folderWith({ "old/index.html": "<h1>Hi</h1>" });
   const nothing = () => {};
-  const { runnerFor, stopAll } = createRunners({
+  const store = new WorkspaceStore(join(folderWith({}), "workspace.json"));
+  const { runnerFor, isProjectPort, stopAll } = createRunners({
     createRunner: (dir, options) => new ProjectRunner(dir, options),
-    store: new WorkspaceStore(join(folderWith({}), "workspace.json")),
+    store,
     windows: { broadcast: nothing, sendToFolder: nothing, showPreview: nothing },
     liveServers: { add: nothing, remove: nothing },
     onPageWorks: nothing,
@@ -63,5 +64,11 @@ test("an app runs again at its address after its folder was renamed, also if ano
   }
   // The Preview loads the page again only for another number.
   expect(new Set(runs).size).toBe(3);
+  // Pages of another project have another storage, and may not connect to this port without a question.
+  const port = Number(new URL(url!).port);
+  const { storage } = store.app(join(parent, name));
+  const isFor = (storage?: string | null) => isProjectPort(port, storage);
+  expect(await Promise.all([undefined, storage, "another", null].map(isFor))).toEqual([true, true, false, false]);
   await stopAll();
+  expect(await isProjectPort(port)).toBe(false);
 });

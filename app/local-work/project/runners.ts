@@ -97,6 +97,13 @@ export function createRunners({ createRunner, store, windows, liveServers, onPag
     /** Whether a URL on this computer belongs to a running project. */
     isProjectUrl: (address: string): boolean =>
       [...runners.values()].some(({ live, state }) => live && state.url && new URL(state.url).port === new URL(address).port),
+    /** Whether a running project listens on a port of this computer. `storage`: considers only the project with this browser partition. */
+    async isProjectPort(port: number, storage?: string | null): Promise<boolean> {
+      const asked = [...runners.values()].filter(
+        ({ live, dir }) => live && (storage === undefined || store.app(dir).storage === storage),
+      );
+      return (await Promise.all(asked.map((runner) => runner.listensOn(port)))).includes(true);
+    },
     /** Restarts runs that failed because of the network. If a project's commands have changed since, it waits for the person. */
     restartFailed(dirs: string[]) {
       for (const dir of dirs) {

@@ -17,7 +17,7 @@ import { setUpGithub } from "./github/set-up.ts";
 import { createBridge } from "./handlers/bridge.ts";
 import { registerShellIpc } from "./handlers/index.ts";
 import type { ShellServices } from "./handlers/services.ts";
-import { askBeforeClosing, bringForward, type Endings, quitThen, registerReturnLinks } from "./lifecycle.ts";
+import { askBeforeClosing, bringWindowForward, type Endings, quitThen, registerReturnLinks } from "./lifecycle.ts";
 import { createHostQuestions } from "./local-work/preview/host-questions.ts";
 import { setUpLiveSites } from "./local-work/preview/live-sites.ts";
 import { setUpLinksOut, setUpPreview } from "./local-work/preview/set-up.ts";
@@ -73,7 +73,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     preload: join(folder, PRELOAD_FILE),
     events: {
       created(window, page) {
-        services.workspace.attach(window);
+        services.codeWorkspace.attach(window);
         askBeforeClosing(window, {
           // A long build continues after the turn that started it.
           tasks: () => engine.feed.turns.working().length > 0 || builds.areRunning(),
@@ -103,14 +103,14 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     offline: flavor.test,
     devEnv,
     instructionsFile: join(folder, "agent-instructions.md"),
-    workspace: () => services.workspace,
+    workspace: () => services.codeWorkspace,
     identify: analytics.identify,
     hasServers: () => services.servers.store.list().length > 0,
   });
   const activity = setUpActivity({ windows, engine });
   const questions = setUpQuestions({ windows, taskOf: createToolCallOrigins(engine.feed), titleOf: engine.titleOf });
   const toolchains = setUpToolchains({ windows, engine, questions, appUrl, folder, capture: analytics.capture });
-  const terminals = setUpTerminals((dir) => services.workspace.isAllowedDirectory(dir));
+  const terminals = setUpTerminals((dir) => services.codeWorkspace.isAllowedDirectory(dir));
   const siteConsent = setUpSiteConsent({
     questions,
     appUrl,
@@ -120,7 +120,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     isAllowed: siteConsent.mayPreviewReach,
     ask: (asked) => siteConsent.permitPreviewHosts(asked, "the agent’s tab"),
   });
-  const isProjectPort = (port: number) => workspace.isProjectPort(port);
+  const isProjectPort = (port: number) => codeWorkspace.isProjectPort(port);
   const browser = setUpBrowser(windows, siteConsent.forget, () => liveSites.unload(), { ...tabHosts, isOwnPort: isProjectPort });
   const passwordPreload = join(folder, `password-${PRELOAD_FILE}`);
   const servers = setUpServers({
@@ -137,7 +137,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   const openFromPreview = setUpLinksOut({ windows, browser, hosts });
   const liveSites = setUpLiveSites({ windows, servers, questions, openFromPreview });
   const serverTools = setUpServerTools({ engine, servers, preview: liveSites.panel, activity: activity.remote });
-  const workspace = setUpWorkspace({
+  const codeWorkspace = setUpWorkspace({
     windows,
     engine,
     appUrl,
@@ -145,13 +145,20 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     activity,
     mayReach: siteConsent.mayPreviewReach,
   });
-  const builds = setUpBuilds({ windows, engine, questions, workspace, signing, ensureToolchains: toolchains.ensure });
+  const builds = setUpBuilds({
+    windows,
+    engine,
+    questions,
+    workspace: codeWorkspace,
+    signing,
+    ensureToolchains: toolchains.ensure,
+  });
   // Passed to all handlers of the bridge.
   const services: ShellServices = {
     session: sessionStore,
     engine,
-    engineBridge: setUpEngineBridge({ windows, engine, folders: () => services.workspace }),
-    workspace,
+    engineBridge: setUpEngineBridge({ windows, engine, folders: () => services.codeWorkspace }),
+    codeWorkspace: codeWorkspace,
     builds,
     terminals,
     activity: activity.store,
@@ -167,30 +174,30 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
       openFromPreview,
       hosts,
       serverPage: liveSites.shownPage,
-      storageAt: workspace.storageAt,
-      isProjectPort: workspace.isProjectPort,
-      onPageWorks: workspace.onPageWorks,
+      storageAt: codeWorkspace.storageAt,
+      isProjectPort: codeWorkspace.isProjectPort,
+      onPageWorks: codeWorkspace.onPageWorks,
     }),
-    bringForward: () => bringForward(windows.mainAppWindow()),
+    bringWindowForward: () => bringWindowForward(windows.mainAppWindow()),
     allowAnalytics: analytics.allow,
     openTestMenu: testFlavor?.openTestMenu ?? null,
   };
-  setUpReferences({ engine, questions, workspace });
+  setUpReferences({ engine, questions, workspace: codeWorkspace });
   setUpBrowserAgent({
     windows,
     browser,
     engine,
     questions,
     consent: siteConsent,
-    resolveToolDir: workspace.resolveToolDir,
-    isOwnProject: workspace.isProjectUrl,
+    resolveToolDir: codeWorkspace.resolveToolDir,
+    isOwnProject: codeWorkspace.isProjectUrl,
     isOwnPort: isProjectPort,
-    async showOnServer(url) {
+    async remoteSite(url) {
       const server = serverTools.siteFor(url)?.name;
       return server === undefined ? null : { server, result: await serverTools.call("preview", { host: server, url }) };
     },
   });
-  const phone = setUpPhone({ engine, windows, questions, workspace, appUrl, folder, rebuildMenu: setMenu });
+  const phone = setUpPhone({ engine, windows, questions, workspace: codeWorkspace, appUrl, folder, rebuildMenu: setMenu });
   const updates = setUpUpdates({ flavor, appUrl, windows, capture: analytics.capture, quitThen });
   function setMenu() {
     const { checkForUpdate } = updates;
@@ -201,7 +208,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
 
   // Register these before the remaining start-up steps, so that quitting during the start also stops everything.
   endings.mayEnd = async () => {
-    const may = await services.workspace.mayEnd();
+    const may = await services.codeWorkspace.mayEnd();
     if (!may && !windows.mainAppWindow()) windows.createWindow();
     return may;
   };
@@ -211,7 +218,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     browser.persistLogins,
     engine.shutdownCodeAgent,
     () => servers.tunnels.closeAll(),
-    () => services.workspace.shutdown(),
+    () => services.codeWorkspace.shutdown(),
     () => builds.stopAll(),
     phone.stop,
   );
@@ -221,10 +228,10 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
     () => services.servers.closeAll(),
     () => testServer?.stop(),
   );
-  app.on("second-instance", services.bringForward);
+  app.on("second-instance", services.bringWindowForward);
   app.on("open-url", (event) => {
     event.preventDefault();
-    services.bringForward();
+    services.bringWindowForward();
   });
   app.on("window-all-closed", () => {
     if (process.platform !== "darwin") app.quit();

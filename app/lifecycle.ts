@@ -18,7 +18,7 @@ export function registerReturnLinks(separate: boolean) {
   }
 }
 
-export function bringForward(window: BaseWindow | null) {
+export function bringWindowForward(window: BaseWindow | null) {
   const what = window ? `window ${window.id}, minimized=${window.isMinimized()}` : "no window";
   console.log(`[velmo] bring window forward: ${what}`);
   if (!window) return;

@@ -11,11 +11,11 @@ import { type Endings, isQuitting, showStartErrorAndQuit, stopInOrder } from "./
 import { createSessionStore } from "./session-token/session-store.ts";
 import { startTestServer, type TestServer } from "./test-flavor/test-server.ts";
 import { limitPermissions } from "./window/permissions.ts";
-import { serveBundledUi, signInCoworkersPages } from "./window/serve-studio.ts";
+import { installCoworkersAuthInjection, serveBundledUi } from "./window/serve-studio.ts";
 import { BUNDLED_UI_SCHEME, BUNDLED_UI_URL } from "./window/studio-scheme.ts";
 
 const here = import.meta.dirname;
-const flavor = readFlavor(here);
+const FLAVOR = readFlavor(here);
 
 // Ignore write errors on stdout and stderr, such as EPIPE after the terminal was closed. Logging them would cause the next one.
 for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
@@ -28,11 +28,11 @@ process.on("unhandledRejection", (reason) => console.error("[velmo] unhandled re
 if (process.platform === "win32") process.env.NoDefaultCurrentDirectoryInExePath = "1";
 
 // Do this before any path in the data folder is computed: a separate build must never touch the released application's data.
-const appName = flavor.separate ? flavor.name : "Velmo";
-if (flavor.separate) app.setPath("userData", join(app.getPath("appData"), appName));
-app.setName(appName);
+const APP_NAME = FLAVOR.separate ? FLAVOR.name : "Velmo";
+if (FLAVOR.separate) app.setPath("userData", join(app.getPath("appData"), APP_NAME));
+app.setName(APP_NAME);
 // Must be the id of the shortcut. Otherwise Windows shows no notifications, and doesn't group the windows with the pinned icon.
-if (process.platform === "win32" && app.isPackaged) app.setAppUserModelId(flavor.appId);
+if (process.platform === "win32" && app.isPackaged) app.setAppUserModelId(FLAVOR.appId);
 
 // Only this account may read the data folder, which contains all local chats. Earlier versions created it with the system's default.
 const dataFolder = app.getPath("userData");
@@ -47,10 +47,10 @@ try {
 app.commandLine.appendSwitch("enable-aggressive-domstorage-flushing");
 
 const devEnv = (name: string) => devOverride(process.env, name, app.isPackaged);
-const appUrl = desktopServer(devEnv("VELMO_DESKTOP_URL"), flavor);
-const studioFolder = join(here, "web");
-const uiUrl = trimAddress(
-  devEnv("VELMO_DESKTOP_UI_URL") ?? (existsSync(join(studioFolder, "index.html")) ? BUNDLED_UI_URL : appUrl),
+const APP_URL = desktopServer(devEnv("VELMO_DESKTOP_URL"), FLAVOR);
+const BUNDLED_UI_DIR = join(here, "web");
+const UI_URL = trimAddress(
+  devEnv("VELMO_DESKTOP_UI_URL") ?? (existsSync(join(BUNDLED_UI_DIR, "index.html")) ? BUNDLED_UI_URL : APP_URL),
 );
 protocol.registerSchemesAsPrivileged([
   {
@@ -70,21 +70,35 @@ async function start(endings: Endings) {
     console.warn,
   );
   const partition = session.fromPartition("persist:velmo");
-  signInCoworkersPages(partition, { uiUrl, appUrl, readToken: async () => sessionStore.get() });
-  limitPermissions(partition, [uiUrl, appUrl]);
+  installCoworkersAuthInjection(partition, { uiUrl: UI_URL, appUrl: APP_URL, readToken: async () => sessionStore.get() });
+  limitPermissions(partition, [UI_URL, APP_URL]);
   let testServer: TestServer | null = null;
-  if (uiUrl === BUNDLED_UI_URL) {
-    serveBundledUi(partition, { folder: studioFolder, uiUrl, appUrl, mayRun: async () => (await testServer?.isUp) ?? true });
+  if (UI_URL === BUNDLED_UI_URL) {
+    serveBundledUi(partition, {
+      folder: BUNDLED_UI_DIR,
+      uiUrl: UI_URL,
+      appUrl: APP_URL,
+      mayRun: async () => (await testServer?.isUp) ?? true,
+    });
   }
   // Let the host start its browser now: this takes longest until the first page is shown.
   await setImmediate();
-  if (flavor.localServerPort) testServer = startTestServer(flavor.localServerPort, () => !isQuitting());
+  if (FLAVOR.localServerPort) testServer = startTestServer(FLAVOR.localServerPort, () => !isQuitting());
   const { startApplication } = await import("./application.ts");
-  await startApplication({ folder: here, flavor, appUrl, uiUrl, devEnv, sessionStore, testServer, endings });
+  await startApplication({
+    folder: here,
+    flavor: FLAVOR,
+    appUrl: APP_URL,
+    uiUrl: UI_URL,
+    devEnv,
+    sessionStore,
+    testServer,
+    endings,
+  });
 }
 
 if (!app.requestSingleInstanceLock()) {
-  console.log(`[velmo] ${appName} is already open; its window comes forward.`);
+  console.log(`[velmo] ${APP_NAME} is already open; its window comes forward.`);
   app.quit();
 } else {
   const endings: Endings = { first: [], last: [] };

@@ -68,7 +68,7 @@ export type SlashCommandRequest = { id: SlashSelection; args: string; commandPos
 export type FilePart = { from: number; length: number };
 
 /** Returned by `uploadChatAttachment`, passed to `sendChatMessage`. */
-export type AttachmentReference = { id: string };
+export type AttachmentRef = { id: string };
 
 /** Load the content with `getChatAttachmentContent`. Older servers include it for images. */
 export type ChatAttachment = { id: string; name: string; mimeType: string; size: number; content?: Uint8Array };

@@ -6,7 +6,7 @@ import type { Brimlo, CodeListener, ConsoleLogListener, OutputKind, WorkpiecesLi
 import type { BlueprintChanges, WorkspaceBlueprint } from "./blueprints.ts";
 import type {
   AgentMode,
-  AttachmentReference,
+  AttachmentRef,
   ChatHistoryPage,
   ChatListener,
   ChatMetadata,
@@ -252,12 +252,12 @@ export interface Workspace extends RpcTarget {
   uploadChatAttachment(
     file: { mimeType: string; content: Uint8Array; name?: string },
     modelId?: string | null,
-  ): MaybePromise<AttachmentReference>;
+  ): MaybePromise<AttachmentRef>;
   /** Like `uploadChatAttachment`, but the content follows with `addToChatAttachment`. Older servers don't have these two methods. */
   beginChatAttachment(
     file: { mimeType: string; size: number; name?: string },
     modelId?: string | null,
-  ): MaybePromise<AttachmentReference>;
+  ): MaybePromise<AttachmentRef>;
   /** Adds the next piece of the file, which begins at the byte `from`. Can be repeated after a lost connection. */
   addToChatAttachment(id: string, from: number, piece: Uint8Array): MaybePromise<void>;
   /** Deletes an uploaded file that no message contains. Ignores other files. */
@@ -273,7 +273,7 @@ export interface Workspace extends RpcTarget {
     message: string | SlashCommandRequest,
     modelId: string | null,
     capsules?: MessageCapsule[] | null,
-    attachments?: AttachmentReference[] | null,
+    attachments?: AttachmentRef[] | null,
     formats?: MessageFormat[] | null,
     agentMode?: AgentMode | null,
     agentId?: string | null,
@@ -284,7 +284,7 @@ export interface Workspace extends RpcTarget {
     message: string | SlashCommandRequest,
     modelId: string | null,
     capsules?: MessageCapsule[] | null,
-    attachments?: AttachmentReference[] | null,
+    attachments?: AttachmentRef[] | null,
     formats?: MessageFormat[] | null,
     key?: string | null,
   ): MaybePromise<void>;

@@ -96,7 +96,7 @@ export async function startAgentBrowser() {
       return mayUse(url) ? { ok: true } : { ok: false, reason: "Not this one." };
     },
     access: (url) => (mayUse(url) ? "allowed" : "ask"),
-    async showOnServer(url) {
+    async remoteSite(url) {
       return new URL(url).hostname === "blog.example" ? { server: "Box", result: { text: "Showing it." } } : null;
     },
     async confirm({ message, detail }) {

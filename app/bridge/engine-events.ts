@@ -2,7 +2,7 @@
 import type { Event } from "@opencode-ai/sdk/v2/types";
 
 /** Events that are forwarded to the studio. Each belongs to a session. */
-export const STUDIO_EVENTS = [
+export const STUDIO_EVENT_TYPES = [
   "message.updated",
   "message.removed",
   "message.part.updated",
@@ -41,6 +41,8 @@ type ShellEvent =
   | { type: "turn.ended"; properties: { outcome: TurnOutcome } }
   | { type: "engine.stopped" | "engine.started"; properties: Record<string, never> };
 /** An event for the studio. `task` is the task it belongs to, also if a subagent caused it. */
-export type StudioEvent = (Told<(typeof STUDIO_EVENTS)[number]> | (ShellEvent & { directory: null })) & { task: string | null };
+export type StudioEvent = (Told<(typeof STUDIO_EVENT_TYPES)[number]> | (ShellEvent & { directory: null })) & {
+  task: string | null;
+};
 /** An event for the main process. */
-export type EngineEvent = Told<(typeof STUDIO_EVENTS)[number] | "file.edited">;
+export type EngineEvent = Told<(typeof STUDIO_EVENT_TYPES)[number] | "file.edited">;

@@ -10,7 +10,7 @@ export function readRect(value: unknown): Rectangle | null {
 }
 
 /** Whether the URL is an HTTP server on this computer with an explicit port, such as a dev server. */
-export function isThisComputerAppUrl(address: unknown): address is string {
+export function isLoopbackAppUrl(address: unknown): address is string {
   if (typeof address !== "string" || !URL.canParse(address)) return false;
   const { protocol, port, hostname } = new URL(address);
   return protocol === "http:" && port !== "" && ["127.0.0.1", "localhost", "[::1]"].includes(hostname);

@@ -133,7 +133,7 @@ export type GithubStatus = {
   installUrl?: string;
 };
 /** Progress of signing in to GitHub. All phases except "starting" and "code" are final. Never contains a token. */
-export type GithubSignIn =
+export type GitHubSignInState =
   | { phase: "starting" }
   | { phase: "code"; code: string; url: string }
   | { phase: "done"; status: GithubStatus }
@@ -145,7 +145,7 @@ export type GithubSignIn =
 export type BrowserCommand = "back" | "forward" | "reload" | "stop" | "close" | "takeover" | "handback" | WrittenCommand;
 /** What to do with form input that was lost when the page was reloaded. */
 type WrittenCommand = "putback" | "copywritten" | "forgetwritten";
-export type TabState = {
+export type BrowserTabState = {
   id: string;
   url: string;
   title: string;
@@ -179,7 +179,7 @@ export type ServerView = {
   /** Staging copy of the site. `saved` is the backup for undoing the last deploy. `ended`: the copy is no longer in use. */
   staging: { liveDir: string; saved: string | null; ended: boolean } | null;
 };
-export type LiveSite = {
+export type RemotePreviewState = {
   hostId: string;
   hostName: string;
   url: string;

@@ -3,7 +3,7 @@
  * texts can be restored when its URL is shown again, also after a restart.
  */
 import type { WebContents } from "electron";
-import type { TabState } from "../bridge/records.ts";
+import type { BrowserTabState } from "../bridge/records.ts";
 import { canPersistDraft } from "../common/can-persist-draft.ts";
 import { isSecretField } from "./agent/protected-fields.ts";
 import { type FieldInput, type FormInputReport, WORLD } from "./form-input-script.ts";
@@ -124,7 +124,7 @@ export function createFormRecovery(file: { load: () => StoredText[] | null; save
       return own().filter(isLost).length;
     },
     /** The recovery state that the tab shows. */
-    stateFor(page: WebContents): TabState["written"] {
+    stateFor(page: WebContents): BrowserTabState["written"] {
       const lost = lostAt(page);
       const isClosed = ({ isInWindow }: StoredText) => isInWindow && !windowsOf(page).length;
       const placed = lost.filter((one) => !unplacedTexts.has(entryKey(one)) && !isClosed(one));

@@ -3,8 +3,8 @@ import type { Session, WebContents } from "electron";
 import { causeOf } from "./outside-proxy.ts";
 
 /** `page`: the tab's URL at that time. */
-export type ConsoleEntry = { time: number; page: string; level: string; message: string; source: string; line: number };
-export type NetworkEntry = {
+export type BrowserConsoleEntry = { time: number; page: string; level: string; message: string; source: string; line: number };
+export type BrowserNetworkEntry = {
   time: number;
   page: string;
   method: string;
@@ -25,18 +25,18 @@ const LOG_LIMIT = 300;
 export const MESSAGE_LIMIT = 2_000;
 const MESSAGE_KEPT = 2_300;
 
-function push<Entry>(log: Entry[], entry: Entry) {
+function pushCapped<Entry>(log: Entry[], entry: Entry) {
   log.push(entry);
   if (log.length > LOG_LIMIT) log.splice(0, log.length - LOG_LIMIT);
 }
 
 export function createPageLogs() {
-  const pages = new Map<number, { page: WebContents; requests: NetworkEntry[] }>();
-  function pushRequest(webContentsId: number | undefined, entry: Omit<NetworkEntry, "time" | "page">) {
+  const pages = new Map<number, { page: WebContents; requests: BrowserNetworkEntry[] }>();
+  function pushRequest(webContentsId: number | undefined, entry: Omit<BrowserNetworkEntry, "time" | "page">) {
     const known = pages.get(webContentsId ?? -1);
     // A main-frame request belongs to the page that it loads.
     const page = entry.type === "mainFrame" ? entry.url : known?.page.getURL();
-    if (known) push(known.requests, { time: Date.now(), page: page ?? "", ...entry });
+    if (known) pushCapped(known.requests, { time: Date.now(), page: page ?? "", ...entry });
   }
 
   return {
@@ -50,12 +50,12 @@ export function createPageLogs() {
       );
     },
     /** Returns both logs of a page. They are updated until the page is destroyed. */
-    follow(page: WebContents): { console: ConsoleEntry[]; network: NetworkEntry[] } {
-      const logs = { console: [] as ConsoleEntry[], network: [] as NetworkEntry[] };
+    follow(page: WebContents): { console: BrowserConsoleEntry[]; network: BrowserNetworkEntry[] } {
+      const logs = { console: [] as BrowserConsoleEntry[], network: [] as BrowserNetworkEntry[] };
       pages.set(page.id, { page, requests: logs.network });
       page.once("destroyed", () => pages.delete(page.id));
       page.on("console-message", ({ level, message, sourceId, lineNumber }) =>
-        push(logs.console, {
+        pushCapped(logs.console, {
           time: Date.now(),
           page: page.getURL(),
           level,

@@ -32,7 +32,7 @@ export function blockOtherNavigation(page: WebContents, first = "") {
   page.on("will-redirect", check);
 }
 
-export const popupAnswer = (page: WebContents, url: string) =>
+export const popupResponse = (page: WebContents, url: string) =>
   isBrowsableUrl(url) && mayOpenWindow(page)
     ? { action: "allow" as const, overrideBrowserWindowOptions: POPUP }
     : { action: "deny" as const };
@@ -64,7 +64,7 @@ export function guardPopups(page: WebContents, guards: Guards) {
     words?.opened(webContents);
     excludeWindow(window);
     window.once("closed", () => popups.delete(window));
-    webContents.setWindowOpenHandler(({ url }) => popupAnswer(webContents, url));
+    webContents.setWindowOpenHandler(({ url }) => popupResponse(webContents, url));
     blockOtherNavigation(webContents);
     trackFormSubmissions(webContents);
     showLoadErrors(webContents, () => words?.left(webContents));

@@ -1,8 +1,8 @@
 import type { BaseWindow, WebContents } from "electron";
 import type { AnswerOf } from "../bridge/channels.ts";
-import type { Rectangle, TabState } from "../bridge/records.ts";
+import type { BrowserTabState, Rectangle } from "../bridge/records.ts";
 import type { SiteLimit } from "./before-unload.ts";
-import type { ConsoleEntry, NetworkEntry } from "./page-logs.ts";
+import type { BrowserConsoleEntry, BrowserNetworkEntry } from "./page-logs.ts";
 
 /** The tabs of one window's side panel, as the studio uses them. */
 export type BrowserTabs = {
@@ -16,17 +16,19 @@ export type BrowserTabs = {
   /** Returns false if the browser may not open the URL. */
   navigate: (id: string, url: string, siteLimit?: SiteLimit | null) => boolean;
   command: (id: string, command: string, siteLimit?: SiteLimit | null) => void;
-  state: (id: string) => TabState | null;
+  state: (id: string) => BrowserTabState | null;
 };
 
 /** The same tabs, as the agent uses them. */
 export type AgentTabs = Omit<BrowserTabs, "show" | "hide"> & {
   /** All tabs that have a page, in order of first use. */
-  list: () => (TabState & { shown: boolean })[];
+  list: () => (BrowserTabState & { shown: boolean })[];
   /** Number of open popup windows, such as login windows. */
   windows: () => number;
   /** The page and its logs; null for a tab without a page. `visit` is another number for each document. */
-  inspect: (id: string) => { contents: WebContents; console: ConsoleEntry[]; network: NetworkEntry[]; visit: number } | null;
+  inspect: (
+    id: string,
+  ) => { contents: WebContents; console: BrowserConsoleEntry[]; network: BrowserNetworkEntry[]; visit: number } | null;
   /**
    * Shows in the tab that the agent is working there, until the returned function is called. Until then, the tab and the pages that it opens
    * may only load sites that `siteLimit` allows.

@@ -4,7 +4,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, ContextMenuParams, WebContents, WebContentsView } from "electron";
 import { isTabId } from "../bridge/page-input.ts";
-import type { Rectangle, TabState } from "../bridge/records.ts";
+import type { BrowserTabState, Rectangle } from "../bridge/records.ts";
 import { attachOverlay, detachOverlay, inWindow, isOverlayAttached } from "../window/overlay-view.ts";
 import { isBrowsableUrl, isOnThisComputer, withoutSignIn } from "./addresses.ts";
 import { guardOf, guardUnload, type SiteLimit } from "./before-unload.ts";
@@ -14,7 +14,7 @@ import { reloadForPerson, trackFormSubmissions } from "./form-resubmission.ts";
 import { type Failure, showLoadErrors } from "./load-errors.ts";
 import { allowOpenedPort } from "./outside-proxy.ts";
 import { runPageScripts } from "./page-connection.ts";
-import type { ConsoleEntry, NetworkEntry, PageLogs } from "./page-logs.ts";
+import type { BrowserConsoleEntry, BrowserNetworkEntry, PageLogs } from "./page-logs.ts";
 import { handleShortcuts } from "./page-shortcuts.ts";
 import { blockOtherNavigation, guardPopups, isNavigationAllowed, POPUP } from "./popups.ts";
 import type { AgentTabs, BrowserTabs } from "./side-browser.ts";
@@ -27,7 +27,7 @@ type Tab = {
   favicon: string | null;
   /** Load error of the page. While set, `failed.url` is the tab's URL. */
   failed: Failure | null;
-  logs: { console: ConsoleEntry[]; network: NetworkEntry[] };
+  logs: { console: BrowserConsoleEntry[]; network: BrowserNetworkEntry[] };
   /** Id of the current document, unique in this window. */
   visit: number;
   /** Whether the agent is working in this tab. */
@@ -51,7 +51,7 @@ type Collaborators = {
   createView: (options: { opened?: WebContents; isLocal?: boolean }) => WebContentsView;
   logs: Pick<PageLogs, "follow">;
   zoom: () => number;
-  tellState: (state: TabState) => void;
+  tellState: (state: BrowserTabState) => void;
   tellOpened: (opened: Opened) => void;
   tellSelected: (id: string) => void;
   tellClosed: (id: string) => void;
@@ -79,18 +79,18 @@ export function createBrowserTabs(
   const tabs = new Map<string, Tab>();
   /** Popup windows opened by pages. */
   const popups = new Set<BaseWindow>();
-  let made = 0;
+  let popupSeq = 0;
   let visits = 0;
   /** Bounds of the last visible tab, also used as the layout size of hidden tabs. */
   let lastBounds: Rectangle = { x: 0, y: 0, width: 1024, height: 768 };
 
-  const newId = (prefix: string) => `${prefix}-${Date.now().toString(36)}-${++made}`;
+  const newId = (prefix: string) => `${prefix}-${Date.now().toString(36)}-${++popupSeq}`;
   const alive = (id: string) => {
     const tab = tabs.get(id);
     return tab && !tab.view.webContents.isDestroyed() ? tab : null;
   };
 
-  function state(id: string): TabState | null {
+  function state(id: string): BrowserTabState | null {
     const tab = alive(id);
     if (!tab) return null;
     const page = tab.view.webContents;

@@ -28,7 +28,7 @@ function toolsIn(
   const call = createBuildTools({
     resolveToolDir: async () => dir,
     buildFor: () => build,
-    ask,
+    confirmBuild: ask,
     ...(answerWithin !== undefined && { answerWithin }),
   });
   return { build, ask, start: (args: ToolArguments = {}) => call("start", args), call };

@@ -69,7 +69,7 @@ export const BUILD_TOOLS: readonly ToolDescriptor[] = [
 type Collaborators = {
   resolveToolDir: ResolveToolDir;
   buildFor: (dir: string) => ProjectBuild;
-  ask: (question: QuestionOptions) => Promise<QuestionAnswer>;
+  confirmBuild: (question: QuestionOptions) => Promise<QuestionAnswer>;
   answerWithin?: number;
 };
 
@@ -86,13 +86,13 @@ function result(build: BuildSnapshot): ToolResult {
   return { text, isError: status !== "succeeded", ...(picture && { content: seen }) };
 }
 
-export function createBuildTools({ resolveToolDir, buildFor, ask, answerWithin = ANSWER_WITHIN }: Collaborators) {
+export function createBuildTools({ resolveToolDir, buildFor, confirmBuild: ask, answerWithin = ANSWER_WITHIN }: Collaborators) {
   const inQueue = createKeyedQueue();
 
   /**
    * Returns whether the person approved the plan. Approvals aren't stored, and an approval after the tool call was cancelled doesn't count.
    */
-  async function isApproved(plan: BuildPlan): Promise<boolean> {
+  async function buildApproved(plan: BuildPlan): Promise<boolean> {
     const answer = await ask(approvalQuestion(plan)).catch(() => null);
     return answer?.response === APPROVE && !callStopped();
   }
@@ -102,7 +102,7 @@ export function createBuildTools({ resolveToolDir, buildFor, ask, answerWithin =
     // Queued per folder: with two simultaneous calls, the second joins the build of the first, and the person is prompted once.
     inQueue(folderKey(build.dir), async () => {
       const ownsWork = build.state.status !== "building";
-      if (ownsWork && !(await isApproved(plan))) return null;
+      if (ownsWork && !(await buildApproved(plan))) return null;
       return { running: build.start(request), ownsWork };
     });
 

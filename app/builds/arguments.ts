@@ -2,7 +2,7 @@
  * Normalizes the arguments of the `start` tool. Models use many synonyms ("expo", "Mobile App"). A request for an unsupported kind, such as
  * iOS, must not start another build.
  */
-import { BUILD_KINDS } from "../engine/prompts/build-kinds.ts";
+import { KIND_ALIASES } from "../engine/prompts/build-kinds.ts";
 import type { AndroidFormat, BuildKind, BuildRequest, GameTarget } from "./types.ts";
 
 const GROUPS = {
@@ -64,7 +64,7 @@ export function normalizeBuildArgs(args: Record<string, unknown> = {}): AskedBui
     .replace(/[\s_]+/g, "-");
   const unsupported = UNSUPPORTED_KINDS.get(word);
   if (unsupported) return { unsupported };
-  const kind = BUILD_KINDS.get(word);
+  const kind = KIND_ALIASES.get(word);
   const formats = listed(args.formats ?? args.format, FORMATS);
   const targets = listed(args.targets ?? (Object.hasOwn(SYSTEMS, word) ? SYSTEMS[word] : []), TARGETS);
   return {

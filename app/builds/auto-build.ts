@@ -79,7 +79,7 @@ export function createAutoBuild(collaborators: Collaborators) {
     publish(record);
   }
 
-  function detectTaskKind(task: string, dir: string | null, text: string) {
+  function noteUserText(task: string, dir: string | null, text: string) {
     if (kinds.get(task) === "mobile") return;
     if (!text.includes(MOBILE_TASK_MARK)) {
       if (OTHER_KIND.test(text)) kinds.set(task, "other");
@@ -107,7 +107,7 @@ export function createAutoBuild(collaborators: Collaborators) {
       if (heard === undefined || !isWritten || turns.isHelper(task)) return;
       if (!heard) attempts.delete(task);
       messages.set(messageID, true);
-      if (part.type === "text") detectTaskKind(task, turns.folders.folderOf(task, directory), part.text);
+      if (part.type === "text") noteUserText(task, turns.folders.folderOf(task, directory), part.text);
     }
   }
 
@@ -119,18 +119,18 @@ export function createAutoBuild(collaborators: Collaborators) {
     if (!isOn()) return "automatic APK builds are turned off";
     if (!detectBuildTargets(dir).some(({ id }) => id === "android")) return "not an Android project";
     const { startedAt, finishedAt, status } = buildFor(dir).state;
-    const lastBuild = startedAt ?? 0;
+    const lastBuildAt = startedAt ?? 0;
     const { editedAt, appJsonAt } = folderOf(dir);
     // The build itself changes files too, so compare with its end.
-    const isChanged = editedAt > lastBuild || (await workedAfter(dir)) > (finishedAt ?? lastBuild);
+    const isChanged = editedAt > lastBuildAt || (await workedAfter(dir)) > (finishedAt ?? lastBuildAt);
     if (!isChanged) return NO_CHANGES;
-    if (!isMobile(task, dir) && appJsonAt <= lastBuild) return "not a Mobile app task and app.json did not change";
+    if (!isMobile(task, dir) && appJsonAt <= lastBuildAt) return "not a Mobile app task and app.json did not change";
     if (turns.working().includes(task)) return "the agent is working again";
     if (folderOf(dir).busy || status === "building") return "a build is already running in this folder";
     return null;
   }
 
-  async function turnEnded(task: string, dir: string) {
+  async function onTurnEnd(task: string, dir: string) {
     const known = attempts.get(task)?.get(folderKey(dir));
     if (turns.isStopped(task) || known?.gaveUp) return;
     const first = await skipReason(task, dir);
@@ -229,7 +229,7 @@ export function createAutoBuild(collaborators: Collaborators) {
 
   return {
     /** Call at the end of a turn, after its changes were shown. Resolves when the automatic build and its follow-up are done. */
-    turnEnded,
+    turnEnded: onTurnEnd,
   };
 }
 

@@ -169,7 +169,7 @@ export const PERSON_MESSAGES: Readonly<Record<string, string>> = {
   "not-buildable": "Nothing in this folder can be built this way yet. Ask the agent to prepare it, then try again.",
 };
 
-const ADVICE: Readonly<Record<string, string>> = {
+const RETRYABLE_ADVICE: Readonly<Record<string, string>> = {
   network: "This is a network failure: build again when the connection is back; it is not a code bug.",
   memory: "The build ran out of memory: close other heavy programs, then build again; it is not a code bug.",
   daemon: "A Gradle or Kotlin background process stopped during the build: build again; it is not a code bug.",
@@ -178,4 +178,4 @@ const ADVICE: Readonly<Record<string, string>> = {
 };
 
 /** Advice for the agent after a retryable failure. */
-export const retryableAdvice = (category: string) => ADVICE[category] ?? "This is not a code bug: build again.";
+export const retryableAdvice = (category: string) => RETRYABLE_ADVICE[category] ?? "This is not a code bug: build again.";

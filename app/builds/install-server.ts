@@ -5,9 +5,9 @@ import type { AddressInfo } from "node:net";
 import { basename } from "node:path";
 import { pipeline } from "node:stream/promises";
 
-const LIFETIME_MS = 10 * 60_000;
+const QR_LIFETIME_MS = 10 * 60_000;
 const SAME_PHONE_MS = 60_000;
-const MAX_WRONG_REQUESTS = 20;
+const QR_MAX_BAD_REQUESTS = 20;
 const MAX_CONNECTIONS = 8;
 const HEADERS_MS = 15_000;
 const REQUEST_MS = 5 * 60_000;
@@ -26,7 +26,7 @@ export type InstallLink = { url: string; expiresAt: number; close: () => void };
  * Serves an APK to one phone in the local network, at a random URL. After the download, the same phone can request the file again for
  * `SAME_PHONE_MS`: some browsers disconnect after the first bytes and pass the download to another app.
  */
-export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_MS }: Options): Promise<InstallLink> {
+export async function serveApkOnce({ file, address, onOver, lifetime = QR_LIFETIME_MS }: Options): Promise<InstallLink> {
   const name = basename(file).replace(/[^\w.-]/g, "-") || "app.apk";
   const route = `/${randomBytes(24).toString("base64url")}/${name}`;
   let wrongRequests = 0;
@@ -60,7 +60,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = LIFETIME_
     response.setHeader("x-content-type-options", "nosniff");
     if (!isRight(request)) {
       sendError(response, 404, "Not found");
-      if (++wrongRequests === MAX_WRONG_REQUESTS) response.once("close", close);
+      if (++wrongRequests === QR_MAX_BAD_REQUESTS) response.once("close", close);
       return;
     }
     // Read the address now: a closed socket no longer has it.

@@ -23,7 +23,7 @@ import { createShortFolders } from "./windows/short-build-paths.ts";
 
 /** Interval in ms for sending log lines to pages in batches: Gradle prints thousands of lines. */
 const LOG_FLUSH_MS = 250;
-const MAX_LOG_LINES = 200;
+const STATUS_LOG_LINES = 200;
 const MOBILE_TOOLCHAINS = ["jdk", "android-sdk", "node"];
 
 type Collaborators = {
@@ -142,7 +142,7 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
       title: "Velmo builds",
       version: app.getVersion(),
       tools: BUILD_TOOLS,
-      call: createBuildTools({ resolveToolDir: workspace.resolveToolDir, buildFor, ask: questions.askOneAtATime }),
+      call: createBuildTools({ resolveToolDir: workspace.resolveToolDir, buildFor, confirmBuild: questions.askOneAtATime }),
     },
   });
 
@@ -160,7 +160,7 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
     /** Returns the last log lines. Sends pending lines first, so that a page that subscribes now gets no line twice. */
     linesOf(build: ProjectBuild): string[] {
       logFlushers.get(build)?.();
-      return build.logs.slice(-MAX_LOG_LINES).map(({ line }) => line);
+      return build.logs.slice(-STATUS_LOG_LINES).map(({ line }) => line);
     },
     phoneInstall,
     areRunning: () => [...builds.values()].some(({ state }) => state.status === "building"),

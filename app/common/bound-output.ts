@@ -1,4 +1,4 @@
-import { characterEnd, characterStart } from "./utf8.ts";
+import { characterStart, completeUtf8End } from "./utf8.ts";
 
 type Bounded = { text: string; truncated: boolean; bytes: number; lines: number };
 
@@ -13,7 +13,7 @@ export function boundOutput(value: unknown, { limit = 200_000, head = 80_000, no
   if (bytes.length <= limit) return { text: whole, truncated: false, bytes: bytes.length, lines };
 
   const headLength = Math.min(head, Math.floor(limit / 2));
-  const headEnd = characterEnd(bytes, headLength);
+  const headEnd = completeUtf8End(bytes, headLength);
   const tailStart = characterStart(bytes, Math.max(0, bytes.length - Math.max(1, limit - headLength)));
   const notice = [
     "\n\n",

@@ -9,7 +9,7 @@ const SSH_COMMAND = /(?:^|[\s"'`(])ssh(?:\.exe)?\s/i;
 const BARE_LOGIN = /(?:^|[\s"'`(])[a-z_][\w.-]{0,31}@[a-z\d-]+(?:\.[a-z\d-]+)+(?::\d{1,5})?(?=$|[\s"'`),.;])/i;
 const NAMES_LOGIN = /ssh|@[^\s@.]+\.[a-z]/i;
 
-function namesServerLogin(line: string): boolean {
+function mentionsServerLogin(line: string): boolean {
   const command = SSH_COMMAND.exec(line);
   return (command !== null && /[\w.-]@[\w.[\]:-]/.test(line.slice(command.index))) || BARE_LOGIN.test(line);
 }
@@ -24,5 +24,5 @@ function looksLikeBarePassword(line: string): boolean {
 export function looksLikePasswordMessage(text: string): boolean {
   for (const [, word = ""] of text.matchAll(STATED)) if (!ABOUT_PASSWORDS.test(word)) return true;
   const lines = text.split("\n");
-  return lines.some(namesServerLogin) && lines.some((line) => !NAMES_LOGIN.test(line) && looksLikeBarePassword(line));
+  return lines.some(mentionsServerLogin) && lines.some((line) => !NAMES_LOGIN.test(line) && looksLikeBarePassword(line));
 }

@@ -4,7 +4,7 @@ import https from "node:https";
 import { isIPv6 } from "node:net";
 import type { Duplex } from "node:stream";
 import type { buildConnector } from "undici";
-import { isThisComputerHost } from "./loopback.ts";
+import { isLoopbackHost } from "./loopback.ts";
 
 const ANSWER_WITHIN = 10_000;
 
@@ -19,7 +19,7 @@ export function followProxySettings(resolveProxy: ResolveProxy) {
   globalThis.fetch = async (input, init) => {
     const { hostname } = new URL(input instanceof Request ? input.url : input);
     // Load `undici` at the first request: it takes 100 ms, which would delay the application's start.
-    if (!isThisComputerHost(hostname)) {
+    if (!isLoopbackHost(hostname)) {
       ready ??= proxyFetch(resolveProxy);
       await ready;
     }
@@ -65,7 +65,7 @@ class ProxiedAgent extends https.Agent {
 
 /** Returns a tunnel through the first proxy that works. Null for a direct connection, which is always used for this computer. */
 export async function openTunnel(host: string, port: number | string, resolveProxy: ResolveProxy): Promise<Duplex | null> {
-  if (isThisComputerHost(host)) return null;
+  if (isLoopbackHost(host)) return null;
   const target = `${isIPv6(host) ? `[${host}]` : host}:${port}`;
   let failure: unknown = null;
   for (const way of (await resolveProxy(`https://${target}/`)).split(";")) {

@@ -1,7 +1,7 @@
 const isInside = (byte: number | undefined) => byte !== undefined && (byte & 0xc0) === 0x80;
 
 /** Returns the last position up to `end` that doesn't split a character. */
-export function characterEnd(bytes: Uint8Array, end: number): number {
+export function completeUtf8End(bytes: Uint8Array, end: number): number {
   let at = end - 1;
   while (at >= 0 && at > end - 4 && isInside(bytes[at])) at--;
   if (at < 0) return end;

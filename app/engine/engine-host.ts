@@ -120,12 +120,12 @@ export function createEngineHost(collaborators: Collaborators) {
       );
     }
     const { createOpencodeServer } = await import("@opencode-ai/sdk/server");
-    const proxy = await startTokenProxy(token, routes, isHeld && { isHeld });
-    run.closers.push(proxy.close);
+    const tokenProxy = await startTokenProxy(token, routes, isHeld && { isHeld });
+    run.closers.push(tokenProxy.close);
     const commandServer = await startCommandServer(commands);
     run.closers.push(commandServer.close);
     const [tools, catalog] = await Promise.all([
-      startTools(run, { window, proxy }),
+      startTools(run, { window, proxy: tokenProxy }),
       fetchCodeCatalog(routes.code, token, { signal }),
     ]);
     lent = Object.keys(tools);
@@ -148,13 +148,13 @@ export function createEngineHost(collaborators: Collaborators) {
       commandServer,
       offline,
     });
-    const model = modelOverride ?? catalog?.defaultModel ?? FALLBACK_CODE_MODEL;
-    const name = model.replace("velmo/", "");
+    const codeModel = modelOverride ?? catalog?.defaultModel ?? FALLBACK_CODE_MODEL;
+    const name = codeModel.replace("velmo/", "");
     const config = engineConfiguration({
-      model,
+      model: codeModel,
       // The engine requests only models from its configuration, while the server accepts any name.
       models: { [name]: codeModelEntry(name), ...(catalog?.models ?? FALLBACK_CODE_MODELS) },
-      proxy,
+      proxy: tokenProxy,
       mcp: tools,
       instructions,
     });

@@ -89,13 +89,13 @@ export function setUpEngine(collaborators: Collaborators) {
   process.once("exit", abandon);
   engine.events.once("started", () => void killOnExit());
 
-  let workingFor = "";
+  let codeAgentToken = "";
   engine.events.on("started", ({ token }) => {
-    workingFor = token;
+    codeAgentToken = token;
   });
   watchCodeRuns({
     address: `${appUrl}/api/agent-runs`,
-    token: () => workingFor,
+    token: () => codeAgentToken,
     turns: supervised.feed.turns,
     onError: (error) => console.warn("[velmo] could not report an engine run:", error.message),
   });

@@ -39,9 +39,9 @@ export function createSupervisedEngine(given: Settings) {
     screen: (event) => requests.take(event),
     onGap: (dir) => requests.catchUp(dir),
   });
-  let token = "";
+  let codeAgentToken = "";
   const judge = createToolPolicy({
-    readable: () => longOutputFolders(dataFolder, token),
+    readable: () => longOutputFolders(dataFolder, codeAgentToken),
     isPosix: commands.isPosix,
     previewRunAutoAllowed,
   });
@@ -67,7 +67,7 @@ export function createSupervisedEngine(given: Settings) {
   });
   watchClockSkew({ feed, stop: stops.stop });
   host.events.on("started", (engine) => {
-    token = engine.token;
+    codeAgentToken = engine.token;
     feed.start();
   });
   host.events.on("stopped", () => {

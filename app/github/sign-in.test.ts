@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeGh, startCodePages, TOKEN } from "../../tests/github-sign-in.ts";
-import type { GithubSignIn, GithubStatus } from "../bridge/records.ts";
+import type { GitHubSignInState, GithubStatus } from "../bridge/records.ts";
 import { createGithubOAuth, type Device, readClientId } from "./device-flow.ts";
 import { runCommand } from "./gh.ts";
 import { parseAuthJson, parseAuthText } from "./gh-account.ts";
@@ -17,7 +17,7 @@ afterEach(() => vi.unstubAllEnvs());
 
 /** Creates a sign-in with the real modules, but without delays. */
 function start({ clientId = "client-1234" as string | null, kept = new Map<string, string>() } = {}) {
-  const told: GithubSignIn[] = [];
+  const told: GitHubSignInState[] = [];
   const changes: GithubStatus[] = [];
   const opened: string[] = [];
   const sleep = (_ms: number, signal?: AbortSignal) =>

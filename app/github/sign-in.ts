@@ -1,5 +1,5 @@
 /** GitHub sign-in without a terminal. `gh` is the source of truth: it stores the token, and Git gets the token from `gh`. */
-import type { GithubSignIn, GithubStatus } from "../bridge/records.ts";
+import type { GitHubSignInState, GithubStatus } from "../bridge/records.ts";
 import type { createPasswordVault } from "../common/password-vault.ts";
 import { type GithubOAuth, GithubOAuthError } from "./device-flow.ts";
 import type { RunCommand } from "./gh.ts";
@@ -26,7 +26,7 @@ type Given = {
   /** Returns whether GitHub responds to a request. */
   isReachable: () => Promise<boolean>;
   onChange: (status: GithubStatus) => void;
-  onSignIn: (state: GithubSignIn) => void;
+  onSignIn: (state: GitHubSignInState) => void;
   now?: () => number;
   ttlMs?: number;
 };
@@ -39,7 +39,7 @@ export function createGithubAuth(given: Given) {
   let known: GithubStatus | null = null;
   let reading: Promise<GithubStatus> | null = null;
   let login: AbortController | null = null;
-  let lastState: GithubSignIn | null = null;
+  let lastState: GitHubSignInState | null = null;
   /** Whether the stored token needs no sync to `gh` any more: synced or rejected in this run, or the person has signed in or out since. */
   let resynced = false;
 
@@ -100,12 +100,12 @@ export function createGithubAuth(given: Given) {
   const get = async ({ force = false } = {}): Promise<GithubStatus> =>
     known && !force && now() - known.checkedAt < ttlMs ? known : refresh();
 
-  function tell(state: GithubSignIn) {
+  function tell(state: GitHubSignInState) {
     lastState = state;
     onSignIn(state);
   }
 
-  async function runDeviceFlow(id: string, signal: AbortSignal): Promise<GithubSignIn> {
+  async function runDeviceFlow(id: string, signal: AbortSignal): Promise<GitHubSignInState> {
     try {
       const device = await oauth.startDevice(id, signal);
       if (signal.aborted) return { phase: "cancelled" };
@@ -164,7 +164,7 @@ export function createGithubAuth(given: Given) {
     },
 
     /** Returns whether GitHub is ready to use. If not, starts a sign-in and returns its progress in `state`. */
-    async ensure(): Promise<{ ready: boolean; status: GithubStatus; state?: GithubSignIn }> {
+    async ensure(): Promise<{ ready: boolean; status: GithubStatus; state?: GitHubSignInState }> {
       const status = await get();
       if (status.installed && status.signedIn) return { ready: true, status };
       await signIn();

@@ -25,7 +25,7 @@ const capabilitiesIn = (dir: string) => ({ exportKey: existsSync(keyPaths(dir).f
 type BuildChannel = Extract<RequestChannel, `build:${string}`>;
 
 /** Handlers for the build of a folder. Only the studio may call them, never a page that an agent made. */
-export function registerBuildIpc({ handleFromStudio }: Bridge, { workspace, builds, signing }: ShellServices) {
+export function registerBuildIpc({ handleFromStudio }: Bridge, { codeWorkspace: workspace, builds, signing }: ShellServices) {
   function answer<Channel extends BuildChannel>(
     channel: Channel,
     work: (payload: PayloadOf<Channel>, message: StudioMessage) => AnswerOf<Channel> | Promise<AnswerOf<Channel>>,

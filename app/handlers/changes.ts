@@ -40,7 +40,7 @@ export function registerChangeIpc({ handleFromStudio }: Bridge, services: ShellS
     if (!dir) return noFolder;
     if (!isTask(task) || paths === undefined) return notARequest;
     if (!(await stat(dir).catch(() => null))?.isDirectory()) return folderAway;
-    return { ok: true, changes: services.workspace.changes, dir, task, paths };
+    return { ok: true, changes: services.codeWorkspace.changes, dir, task, paths };
   }
 
   handleFromStudio("local:changes-list", async (_message, payload) => {
@@ -58,7 +58,7 @@ export function registerChangeIpc({ handleFromStudio }: Bridge, services: ShellS
     // Running processes would write the files again.
     if (!paths) await services.engine.programs.end(task);
     const results = await changes.reject(task, dir, paths, payload.evenSaved === true);
-    services.workspace.undone(dir);
+    services.codeWorkspace.undone(dir);
     return { ok: true as const, results };
   });
   handleFromStudio("local:changes-restore", async (_message, payload) => {
@@ -66,7 +66,7 @@ export function registerChangeIpc({ handleFromStudio }: Bridge, services: ShellS
     if (!request.ok) return request;
     const { changes, dir, task, paths } = request;
     const results = await changes.restore(task, dir, paths);
-    services.workspace.undone(dir);
+    services.codeWorkspace.undone(dir);
     return { ok: true as const, results };
   });
   handleFromStudio("local:changes-take-back", async (_message, payload) => {

@@ -60,7 +60,7 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
   /** Attributes changes in this folder to the person, even if a task is working there. */
   const byPerson = <Answer>(folder: string, paths: unknown[], work: () => Promise<Answer>): Promise<Answer> => {
     const named = paths.filter((path) => typeof path === "string");
-    return services.workspace.changes.byPerson(folder, named, work);
+    return services.codeWorkspace.changes.byPerson(folder, named, work);
   };
 
   handleFromStudio("local:file-read", (_message, { dir, path }) => inFolder(dir, (folder) => readTextFile(folder, path)));
@@ -73,14 +73,14 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
   );
   handleFromStudio("local:drafts-read", ({ window }, { dir }) =>
     inFolder(dir, async (folder) => {
-      return { ok: true as const, drafts: await services.workspace.drafts.read(window, folder) };
+      return { ok: true as const, drafts: await services.codeWorkspace.drafts.read(window, folder) };
     }),
   );
   handleFromStudio("local:draft-keep", ({ window }, { dir, path, edit }) =>
     inFolder(dir, async (folder) => {
       if (typeof path !== "string" || !(edit === null || isDraftEdit(edit)))
         return { ok: false, error: "Those are no edits." } as const;
-      return { ok: true as const, kept: await services.workspace.drafts.keep(window, folder, path, edit) };
+      return { ok: true as const, kept: await services.codeWorkspace.drafts.keep(window, folder, path, edit) };
     }),
   );
   handleFromStudio("local:file-search", (_message, { dir, query, from }) =>

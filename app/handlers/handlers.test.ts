@@ -27,7 +27,7 @@ describe("files and changes", () => {
   const accept = vi.fn(async (..._args: unknown[]) => ({ ok: true }));
   const byPerson = (_dir: string, _paths: string[], work: () => unknown) => work();
   const workspace = { isAllowedDirectory: (folder: string) => folder === dir, changes: { accept, byPerson } };
-  const ask = studio({ workspace } as unknown as ShellServices);
+  const ask = studio({ codeWorkspace: workspace } as unknown as ShellServices);
   beforeEach(() => vi.clearAllMocks());
 
   test("work only in a folder that the person opened", async () => {
@@ -139,7 +139,7 @@ test("a new task's folder is named after the first words of the message, and an 
   const newTaskFolder = vi.fn(async (_window: unknown, text: string) =>
     text ? { ok: true, dir: "/work/new" } : { ok: false, message: "No." },
   );
-  const ask = studio({ workspace: { newTaskFolder } } as unknown as ShellServices);
+  const ask = studio({ codeWorkspace: { newTaskFolder } } as unknown as ShellServices);
   expect(await ask("local:new-task-folder", { text: "x".repeat(600) })).toBe("/work/new");
   expect(newTaskFolder.mock.lastCall?.[1]).toHaveLength(500);
   expect(await ask("local:new-task-folder", { text: 5 })).toBe(null);

@@ -10,13 +10,13 @@ export function registerLocalTaskIpc({ handleFromStudio }: Bridge, services: She
   handleFromStudio("local:start", ({ window }) => services.engine.startForStudio(window));
   handleFromStudio("local:call", (_message, request) => services.engineBridge.call(request));
   handleFromStudio("local:folders", ({ window }) => ({
-    recent: services.workspace.store.recentFolders(),
-    current: services.workspace.folderFor(window) ?? services.engine.currentCodeProject(),
+    recent: services.codeWorkspace.store.recentFolders(),
+    current: services.codeWorkspace.folderFor(window) ?? services.engine.currentCodeProject(),
   }));
 
-  handleFromStudio("local:pick-folder", async ({ window }) => opened(await services.workspace.pickFolder(window)));
+  handleFromStudio("local:pick-folder", async ({ window }) => opened(await services.codeWorkspace.pickFolder(window)));
   handleFromStudio("local:new-task-folder", async ({ window }, request) =>
-    opened(await services.workspace.newTaskFolder(window, text(request.text).slice(0, MAX_TASK_TEXT))),
+    opened(await services.codeWorkspace.newTaskFolder(window, text(request.text).slice(0, MAX_TASK_TEXT))),
   );
-  handleFromStudio("local:confirm-folder", ({ window }, { dir }) => services.workspace.confirmTaskFolder(window, text(dir)));
+  handleFromStudio("local:confirm-folder", ({ window }, { dir }) => services.codeWorkspace.confirmTaskFolder(window, text(dir)));
 }

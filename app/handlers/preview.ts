@@ -1,4 +1,4 @@
-import { isThisComputerAppUrl, readRect } from "../bridge/page-input.ts";
+import { isLoopbackAppUrl, readRect } from "../bridge/page-input.ts";
 import type { Bridge } from "./bridge.ts";
 import type { ShellServices } from "./services.ts";
 
@@ -6,7 +6,7 @@ export function registerPreviewIpc({ handleFromStudio, onFromStudio }: Bridge, s
   onFromStudio("local:preview", ({ window }, { rect, url, run, layout }) => {
     const place = readRect(rect);
     const whole = (value: unknown) => (Number.isInteger(value) ? (value as number) : null);
-    if (place && isThisComputerAppUrl(url)) services.preview.showPreview(window, place, url, whole(run), whole(layout));
+    if (place && isLoopbackAppUrl(url)) services.preview.showPreview(window, place, url, whole(run), whole(layout));
     else services.preview.hidePreview(window);
   });
   onFromStudio("local:preview-reload", ({ window }, isAsked) => services.preview.reloadPreview(window, isAsked === true));

@@ -18,11 +18,11 @@ import type { LocalTerminals } from "../terminals/local-terminals.ts";
 /** The services that the handlers use. */
 export type ShellServices = {
   session: SessionStore;
-  bringForward: () => void;
+  bringWindowForward: () => void;
   /** Null except in the test flavour. */
   openTestMenu: ((window: BaseWindow) => void) | null;
   allowAnalytics: (allowed: boolean) => void;
-  workspace: WorkspaceService;
+  codeWorkspace: WorkspaceService;
   engine: Pick<LocalEngine, "startForStudio" | "accountChanged" | "currentCodeProject" | "programs">;
   engineBridge: EngineBridge;
   terminals: LocalTerminals;

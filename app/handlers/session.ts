@@ -3,7 +3,7 @@ import type { ShellServices } from "./services.ts";
 
 /** Channels for the session token, and for focusing the window after a sign-in in the system browser. */
 export function registerAuthIpc({ handleFromApp, onFromApp }: Bridge, services: ShellServices) {
-  const { session, bringForward } = services;
+  const { session, bringWindowForward: bringForward } = services;
   handleFromApp("auth:get", () => session.get());
   onFromApp("auth:set", (_message, token) => {
     session.set(token);

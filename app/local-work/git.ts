@@ -40,19 +40,19 @@ type Collaborators = {
 };
 
 export function createGit({ store, windows, turns, ask, openExternal, changes, onRepo }: Collaborators) {
-  const statuses = new Map<string, GitStatus>();
-  const running = new Map<string, string>();
-  const outcomes = new Map<string, GitOutcome>();
-  const reported = new Map<string, string>();
+  const gitStatuses = new Map<string, GitStatus>();
+  const gitOps = new Map<string, string>();
+  const lastGitOps = new Map<string, GitOutcome>();
+  const lastRepos = new Map<string, string>();
   const reading = new Set<string>();
   /** Running actions except pushes. Quitting waits for them: interrupted, they could leave the person's files half changed. */
   const changing = new Set<Promise<unknown>>();
 
-  async function refresh(dir: string | null): Promise<GitStatus | null> {
+  async function refreshGit(dir: string | null): Promise<GitStatus | null> {
     if (!dir) return null;
     const key = folderKey(dir);
     const status = await gitStatus(dir);
-    statuses.set(key, status);
+    gitStatuses.set(key, status);
     if (status.ok && status.repo) report(dir, status);
     windows.broadcast();
     return status;
@@ -62,22 +62,22 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
     const remote = defaultRemote(remotes)?.url ?? null;
     const state = { directory: dir, branch, remote, ahead, behind, changes };
     const text = JSON.stringify(state);
-    if (reported.get(folderKey(dir)) === text) return;
-    reported.set(folderKey(dir), text);
+    if (lastRepos.get(folderKey(dir)) === text) return;
+    lastRepos.set(folderKey(dir), text);
     onRepo(state);
   }
 
   /** Refreshes the status in the background. Skipped while a refresh or an action is running, since each action ends with a refresh. */
   function look(dir: string) {
     const key = folderKey(dir);
-    if (running.has(key) || reading.has(key)) return;
+    if (gitOps.has(key) || reading.has(key)) return;
     reading.add(key);
-    void refresh(dir).finally(() => reading.delete(key));
+    void refreshGit(dir).finally(() => reading.delete(key));
   }
 
   function note(dir: string, action: string, { ok, message = "", category, detail }: GitAnswer): GitOutcome {
     const outcome = { action, ok, message, ...(category && { category }), ...(detail && { detail }), at: Date.now() };
-    outcomes.set(folderKey(dir), outcome);
+    lastGitOps.set(folderKey(dir), outcome);
     return outcome;
   }
 
@@ -85,9 +85,9 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
   async function run(dir: string | null, label: string, work: (dir: string) => Promise<GitAnswer>): Promise<GitAnswer> {
     if (!dir) return CHOOSE_FOLDER;
     const key = folderKey(dir);
-    const busy = running.get(key);
+    const busy = gitOps.get(key);
     if (busy) return { ok: false, message: `Git is busy (${busy}).` };
-    running.set(key, label);
+    gitOps.set(key, label);
     windows.broadcast();
     let answer: GitAnswer;
     const working = work(dir);
@@ -96,11 +96,11 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
       answer = await working;
     } finally {
       changing.delete(working);
-      running.delete(key);
+      gitOps.delete(key);
       windows.broadcast();
     }
     store.updateProject(dir, { lastGitOp: note(dir, label, answer) });
-    await refresh(dir);
+    await refreshGit(dir);
     return answer;
   }
 
@@ -177,8 +177,8 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
   async function pushAgain(dir: string) {
     const key = folderKey(dir);
     const pending = store.pendingPush(dir);
-    if (!pending || running.has(key)) return;
-    running.set(key, "push");
+    if (!pending || gitOps.has(key)) return;
+    gitOps.set(key, "push");
     try {
       const plan = await planPush(dir);
       if (!plan.ok || plan.branch !== pending.branch || plan.address !== pending.address) return;
@@ -194,9 +194,9 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
       const end = pushed.ok ? "(retried after reconnect)" : isBroken ? "It is not tried again by itself." : "";
       const message = `${pushed.message} ${end}`.trim();
       const { detail: _forTheLog, ...outcome } = note(dir, "push", { ...pushed, message });
-      outcomes.set(key, { ...outcome, retried: true });
+      lastGitOps.set(key, { ...outcome, retried: true });
     } finally {
-      running.delete(key);
+      gitOps.delete(key);
       look(dir);
     }
   }
@@ -216,7 +216,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
   }
 
   const actions = {
-    "git:refresh": ({ state }) => refresh(state.folder),
+    "git:refresh": ({ state }) => refreshGit(state.folder),
     "git:init": ({ state }) =>
       keep(state.folder, "init", async (dir) => {
         const made = await gitInit(dir);
@@ -265,9 +265,9 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
       if (!dir) return { git: null, gitBusy: null, lastGitOp: null, pending: null };
       const key = folderKey(dir);
       return {
-        git: shortened(statuses.get(key) ?? null),
-        gitBusy: running.get(key) ?? null,
-        lastGitOp: outcomes.get(key) ?? store.project(dir).lastGitOp ?? null,
+        git: shortened(gitStatuses.get(key) ?? null),
+        gitBusy: gitOps.get(key) ?? null,
+        lastGitOp: lastGitOps.get(key) ?? store.project(dir).lastGitOp ?? null,
         pending: store.pendingPush(dir),
       };
     },

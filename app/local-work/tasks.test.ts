@@ -120,7 +120,7 @@ test("a subagent is part of the task's turn: it gets no reminder, and nothing ru
   at.status("idle", "ses_2");
   await settled();
   expect([at.reminders(), at.ends()]).toEqual([0, 0]);
-  expect(at.feed.turns.onlyWorking()).toBe("ses_1");
+  expect(at.feed.turns.busySessionId()).toBe("ses_1");
 });
 
 test("a turn ends only once, whichever events the engine sends", async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { androidTools, fetchManifest, runtimeArchive, runtimeRepository } from "./downloads.ts";
+import { androidTools, fetchMobileManifest, runtimeArchive, runtimeRepository } from "./downloads.ts";
 
 const COMMIT = "0123456789abcdef0123456789abcdef01234567";
 const ARCHIVE = `https://codeload.github.com/velmo/runtime/tar.gz/${COMMIT}`;
@@ -40,6 +40,9 @@ test.each<[string, () => Response | Promise<Response>, string]>([
   ["a network's sign-in page", () => new Response("<!doctype html>"), "If your network asks you to sign in"],
   ["a redirect to HTTP", () => Response.redirect("http://velmo.example/list.json"), "without encryption"],
 ])("reports why the download list can't be loaded over %s", async (_what, answer, words) => {
-  const fetched = fetchManifest("https://velmo.example", { fetch: async () => answer(), signal: new AbortController().signal });
+  const fetched = fetchMobileManifest("https://velmo.example", {
+    fetch: async () => answer(),
+    signal: new AbortController().signal,
+  });
   await expect(fetched).rejects.toThrow(words);
 });

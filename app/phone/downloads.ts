@@ -29,13 +29,16 @@ export type Downloads = {
   manifest: Manifest;
   computer: Computer;
   /** Folder for tools that Velmo downloads for itself. */
-  tools: string;
+  toolsDir: string;
   fetch: typeof fetch;
   progress: Pick<Progress, "say" | "step">;
   signal: AbortSignal;
 };
 
-export async function fetchManifest(appUrl: string, { fetch, signal }: Pick<Downloads, "fetch" | "signal">): Promise<Manifest> {
+export async function fetchMobileManifest(
+  appUrl: string,
+  { fetch, signal }: Pick<Downloads, "fetch" | "signal">,
+): Promise<Manifest> {
   const answer = await fetchSafely(appUrl + MANIFEST_PATH, { fetch, signal });
   if (!answer.ok) throw new Error(`Velmo could not tell this app where to get the mobile tools (${answer.status}).`);
   const manifest: unknown = await answer.json().catch(() => {
@@ -49,7 +52,7 @@ const textIn = (value: unknown, form: RegExp) => {
   const text = typeof value === "string" ? value.trim() : "";
   return form.test(text) ? text : null;
 };
-const keyOf = ({ platform, arch }: Computer) =>
+const toolsKeyFor = ({ platform, arch }: Computer) =>
   platform === "darwin" ? (arch === "arm64" ? "mac_arm64" : "mac_x86_64") : platform === "win32" ? "win" : "linux";
 const itemOf = (table: unknown, key: string) => (isRecord(table) && Object.hasOwn(table, key) ? table[key] : undefined);
 
@@ -72,13 +75,13 @@ export function runtimeRepository({ url, ref }: Manifest): { url: string; ref: s
 }
 
 export function androidTools({ androidTools: table }: Manifest, computer: Computer): Source | null {
-  const own = itemOf(table, keyOf(computer));
+  const own = itemOf(table, toolsKeyFor(computer));
   // Older servers have one entry for all Macs.
   return sourceOf(own ?? (computer.platform === "darwin" ? itemOf(table, "mac") : undefined), ANDROID_TOOLS);
 }
 
 function toolEntry({ tools }: Manifest, name: string, computer: Computer) {
-  const entry = itemOf(itemOf(tools, name), keyOf(computer));
+  const entry = itemOf(itemOf(tools, name), toolsKeyFor(computer));
   if (!isRecord(entry)) return null;
   const { url, sha256, bin } = entry;
   if (typeof url !== "string" || !URL.canParse(url) || typeof sha256 !== "string" || !DIGEST.test(sha256)) return null;
@@ -108,7 +111,7 @@ export async function downloadTo(file: string, { url, sha256 }: Source, name: st
 
 /** Returns the path of a tool's program. Downloads the tool if it's missing. */
 export async function ensureTool(name: "uv" | "jdk", given: Downloads): Promise<string> {
-  const { manifest, computer, tools, progress, signal } = given;
+  const { manifest, computer, toolsDir: tools, progress, signal } = given;
   const entry = toolEntry(manifest, name, computer);
   if (!entry) throw new Error(`Velmo has no ${name} download for this kind of computer.`);
   const folder = join(tools, name);

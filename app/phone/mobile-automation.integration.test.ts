@@ -105,7 +105,7 @@ function mac({
     lacksPhone: vi.fn(() => false),
     runningTasks: vi.fn(() => 0),
     askAgain: vi.fn(),
-    refreshMenu: vi.fn(),
+    refreshApprovalMenu: vi.fn(),
     isOpen: vi.fn(async () => false),
     tryRuntime: vi.fn(async (home: string) => {
       const checked = inspectRuntimeHome(home);
@@ -250,7 +250,7 @@ test("rejects wrong downloads, and preserves a working runtime if a new one fail
     expect.stringMatching(/^mobile-runtime does not look like a mobile runtime folder: no mcp_server in it\./),
   ]);
   expect(settings.home()).toBeNull();
-  settings.setHome(home);
+  settings.writeRuntimeHome(home);
   answers.push("Check my device", "Download it", "Later", "Later");
   await automation.setUp(null);
   expect(readdirSync(home).sort()).toEqual([".venv", "mcp_server.py"]);
@@ -348,7 +348,7 @@ test("runs one setup at a time, and preserves an existing phone", async () => {
 
 test("the restart prompt shows the running tasks, and appears again if tasks were added or the tools are missing", async () => {
   const { automation, answers, said, settings, runningTasks, restartEngine, lacksTools } = mac();
-  settings.setHome("/somewhere");
+  settings.writeRuntimeHome("/somewhere");
   runningTasks.mockReturnValueOnce(1).mockReturnValueOnce(2).mockReturnValue(2);
   answers.push("Turn off", "Restart", "Restart");
   await automation.setUp(null);
@@ -380,24 +380,24 @@ test("replaces a phone without the Play Store after confirmation", async () => {
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, text, { mode: 0o755 });
   }
-  settings.setHome(home);
+  settings.writeRuntimeHome(home);
   answers.push("Check my device", "Keep it as it is", "Later", "Check my device", "Upgrade the phone");
   await automation.setUp(null);
   expect(events.slice(-2)).toEqual(["Add the Play Store to the agent's phone?", "One thing left"]);
   await automation.setUp(null);
   expect(events.slice(-2)).toEqual(["The phone now has the Play Store.", "The agent's phone is starting"]);
-  expect(sdk.needsUpgrade()).toBe(false);
+  expect(sdk.agentPhoneNeedsUpgrade()).toBe(false);
 });
 
 test("changes to uninterrupted mode only after confirmation", async () => {
-  const { automation, answers, events, settings, data, askAgain, refreshMenu } = mac({ answers: ["Cancel"] });
+  const { automation, answers, events, settings, data, askAgain, refreshApprovalMenu } = mac({ answers: ["Cancel"] });
   await automation.setApprovalMode("uninterrupted", null);
   expect([settings.approvalMode(), existsSync(join(data, "mobile-runtime.json"))]).toEqual(["ask", false]);
-  expect(refreshMenu).toHaveBeenCalledOnce();
-  settings.setHome("/somewhere");
+  expect(refreshApprovalMenu).toHaveBeenCalledOnce();
+  settings.writeRuntimeHome("/somewhere");
   answers.push("Turn on uninterrupted mode");
   await automation.setApprovalMode("uninterrupted", null);
-  settings.setHome(null);
+  settings.writeRuntimeHome(null);
   expect([settings.home(), settings.approvalMode()]).toEqual([null, "uninterrupted"]);
   await automation.setApprovalMode("ask", null);
   expect([settings.approvalMode(), askAgain.mock.calls.length, events.length]).toEqual(["ask", 1, 2]);

@@ -9,16 +9,16 @@ import { findJava } from "./device/java.ts";
 import type { AgentPhone } from "./device/phone.ts";
 import { installAndroidTools, makePhone, removeRetiredImage } from "./device/provision.ts";
 import type { AgentSdk } from "./device/sdk.ts";
-import { type Downloads, ensureTool, fetchManifest } from "./downloads.ts";
+import { type Downloads, ensureTool, fetchMobileManifest } from "./downloads.ts";
 import type { ApprovalMode } from "./policy.ts";
 import type { Progress } from "./progress/progress-window.ts";
 import { installRuntime, RUNTIME_SIZE } from "./runtime/install-runtime.ts";
 import { inspectRuntimeHome } from "./runtime/runtime-folder.ts";
 import type { PhoneSettings } from "./settings.ts";
 
-const TERMS_URL = "https://developer.android.com/studio/terms";
+const ANDROID_TERMS_URL = "https://developer.android.com/studio/terms";
 const ACCEPTS = "I accept Google's Android SDK licence";
-const APP_RULES =
+const APP_RULES_NOTE =
   "Some apps, Instagram and WhatsApp among them, do not allow automated use and can restrict accounts that use it. Only sign in to accounts you are prepared to put at that risk.";
 const NEW_TOOLS = "Tasks on this computer gain five mobile tools once its coding engine restarts.";
 const TOO_LATE =
@@ -51,14 +51,14 @@ type Collaborators = Pick<Downloads, "computer" | "fetch" | "signal"> & {
   /** Restores approval prompts, also for running tasks. */
   askAgain: () => void;
   /** Updates the approval mode in the menu. */
-  refreshMenu: () => void;
+  refreshApprovalMenu: () => void;
 };
 
 const paragraphs = (...texts: string[]) => texts.join("\n\n");
 
 export function createMobileAutomation(collaborators: Collaborators) {
   const { data, appUrl, settings, sdk, phone, ask, chooseFolder, openExternal, computer, signal, tryRuntime } = collaborators;
-  const managedHome = join(data, "mobile-runtime");
+  const managedRuntimeHome = join(data, "mobile-runtime");
   /** Focuses the current dialog or progress window. Null if no setup is running. */
   let bringForward: (() => void) | null = null;
 
@@ -85,8 +85,8 @@ export function createMobileAutomation(collaborators: Collaborators) {
   /** Runs a long operation with a progress window. Resolves with whether it succeeded. */
   const withProgress = (window: Window, title: string, failure: string, work: (given: Work) => Promise<void>) =>
     underProgress(window, title, async (progress) => {
-      const given = { computer, fetch: collaborators.fetch, signal, progress, tools: join(data, "tools") };
-      const manifest = async () => ({ ...given, manifest: await fetchManifest(appUrl, given) });
+      const given = { computer, fetch: collaborators.fetch, signal, progress, toolsDir: join(data, "tools") };
+      const manifest = async () => ({ ...given, manifest: await fetchMobileManifest(appUrl, given) });
       try {
         await work({ ...given, manifest });
         await pause(CLOSE_DELAY_MS);
@@ -102,7 +102,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
     });
 
   /** Only one setup can run at a time, including its prompts: an answer must refer to the current state. */
-  async function setUp(window: Window) {
+  async function setUpMobileAutomation(window: Window) {
     if (computer.platform !== "darwin") {
       const detail = "The agent's phone is in beta, and so far it has only been made to work on a Mac. Windows is next.";
       return void (await tell(window, "info", "Mobile automation is on Mac for now", detail));
@@ -113,9 +113,9 @@ export function createMobileAutomation(collaborators: Collaborators) {
       const home = settings.home();
       const picked = home === null ? await offerRuntime(window) : await changeRuntime(window, home);
       if (!picked) return;
-      await tellUnsaved(window, settings.setHome(picked));
+      await tellUnsaved(window, settings.writeRuntimeHome(picked));
       await reportReadiness(window);
-      await offerRestart(window, NEW_TOOLS);
+      await offerCodeRestart(window, NEW_TOOLS);
     } finally {
       bringForward = null;
     }
@@ -134,7 +134,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
       detail: `In tasks on this computer, Velmo can open your app on a phone or emulator, look at the screen and report what it finds. That needs a mobile runtime on this machine (${RUNTIME_SIZE}), which Velmo can download for you, and a device to drive.`,
       buttons: ["Download it", "Choose a folder I already have…", "Cancel"],
     });
-    if (answer === 0) return downloadRuntime(window);
+    if (answer === 0) return installMobileRuntime(window);
     return answer === 1 ? pickRuntime(window) : null;
   }
 
@@ -152,12 +152,12 @@ export function createMobileAutomation(collaborators: Collaborators) {
       if (usable !== home) return usable;
       await reportReadiness(window);
       if (collaborators.lacksPhone()) {
-        await offerRestart(window, "Tasks on this computer use the agent's own phone once its coding engine restarts.");
-      } else if (collaborators.lacksTools()) await offerRestart(window, NEW_TOOLS);
+        await offerCodeRestart(window, "Tasks on this computer use the agent's own phone once its coding engine restarts.");
+      } else if (collaborators.lacksTools()) await offerCodeRestart(window, NEW_TOOLS);
     }
     if (answer === 2) {
-      await tellUnsaved(window, settings.setHome(null));
-      await offerRestart(window, "Mobile automation is off.");
+      await tellUnsaved(window, settings.writeRuntimeHome(null));
+      await offerCodeRestart(window, "Mobile automation is off.");
     }
     return answer === 1 ? pickRuntime(window, home) : null;
   }
@@ -192,17 +192,17 @@ export function createMobileAutomation(collaborators: Collaborators) {
       buttons: ["Download it", "Cancel"],
     });
     if (answer !== 0) return null;
-    return home === managedHome ? installManaged(window) : downloadRuntime(window);
+    return home === managedRuntimeHome ? installManaged(window) : installMobileRuntime(window);
   }
 
-  async function downloadRuntime(window: Window): Promise<string | null> {
-    if (existsSync(managedHome)) {
+  async function installMobileRuntime(window: Window): Promise<string | null> {
+    if (existsSync(managedRuntimeHome)) {
       const answer = await choose(window, {
         message: "There is already a downloaded runtime",
-        detail: paragraphs(managedHome, "Replace it with a fresh copy, or use it as it is?"),
+        detail: paragraphs(managedRuntimeHome, "Replace it with a fresh copy, or use it as it is?"),
         buttons: ["Use it", "Download again", "Cancel"],
       });
-      if (answer !== 1) return answer === 0 ? checkRuntime(window, managedHome) : null;
+      if (answer !== 1) return answer === 0 ? checkRuntime(window, managedRuntimeHome) : null;
     }
     return installManaged(window);
   }
@@ -211,21 +211,21 @@ export function createMobileAutomation(collaborators: Collaborators) {
     const failure = "The mobile runtime could not be installed";
     const done = await withProgress(window, "Setting up mobile automation", failure, async ({ manifest, progress }) => {
       progress.step("Asking Velmo where the runtime comes from…");
-      await installRuntime(managedHome, { ...(await manifest()), tryRuntime });
+      await installRuntime(managedRuntimeHome, { ...(await manifest()), tryRuntime });
       progress.step("Done. The runtime is installed.");
     });
-    return done ? managedHome : null;
+    return done ? managedRuntimeHome : null;
   }
 
   /** Shows what is missing to use a phone, and offers to install or start it. */
   async function reportReadiness(window: Window) {
-    const isReady = sdk.isReady();
-    if (isReady && sdk.needsUpgrade()) {
-      const answer = await offerUpgrade(window);
-      if (answer === "upgraded") await startPhone(window);
+    const isReady = sdk.agentPhoneReady();
+    if (isReady && sdk.agentPhoneNeedsUpgrade()) {
+      const answer = await offerPhoneUpgrade(window);
+      if (answer === "upgraded") await startAgentPhone(window);
       if (answer !== "kept") return;
     }
-    const { devices, missing } = await phone.readiness();
+    const { devices, missing } = await phone.deviceReadiness();
     const state = missing?.say ?? `Connected: ${devices.join(", ")}`;
     const message = missing ? "One thing left" : "Ready to drive a device";
     // adb is installed but the phone isn't: its setup was interrupted.
@@ -250,11 +250,11 @@ export function createMobileAutomation(collaborators: Collaborators) {
         : "Velmo can set up a phone for the agent on this machine, so it never touches your own.";
     const buttons = [needed ? "Set up the agent's phone" : "Start it", "Later"];
     const answer = await choose(window, { type: "info", message, detail: paragraphs(state, offer), buttons });
-    if (answer === 0 && (canStart || (await provisionPhone(window)))) await startPhone(window);
+    if (answer === 0 && (canStart || (await provisionAgentPhone(window)))) await startAgentPhone(window);
   }
 
-  async function provisionPhone(window: Window): Promise<boolean> {
-    if (sdk.isReady()) return true;
+  async function provisionAgentPhone(window: Window): Promise<boolean> {
+    if (sdk.agentPhoneReady()) return true;
     const java = await findJava(computer.platform);
     const hasPhone = sdk.hasPhone();
     const alsoJava = java ? "" : ", and Java to run it (about 200 MB),";
@@ -262,18 +262,18 @@ export function createMobileAutomation(collaborators: Collaborators) {
       message: "Set up a phone for your agent (beta)",
       detail: paragraphs(
         `Velmo will download Google's Android SDK (about 2 GB)${alsoJava} into its own folder ${hasPhone ? "to run the agent's phone again. What is on that phone stays" : "and create one emulator, Velmo_Agent_Phone, for the agent to drive"}. Your own phone is not involved.`,
-        APP_RULES,
+        APP_RULES_NOTE,
         "The SDK is Google's, under Google's licence, which you accept with them -- not through Velmo.",
       ),
       checkboxLabel: ACCEPTS,
       buttons: ["Read the licence", "Download and set up", "Cancel"],
       defaultId: 1,
     });
-    if (first === 0) await openExternal(TERMS_URL);
+    if (first === 0) await openExternal(ANDROID_TERMS_URL);
     if (first !== 1) return false;
     const second = await choose(window, {
       message: "Do you accept Google's Android SDK licence?",
-      detail: paragraphs(TERMS_URL, "Velmo passes your answer to Google's installer; it does not answer for you."),
+      detail: paragraphs(ANDROID_TERMS_URL, "Velmo passes your answer to Google's installer; it does not answer for you."),
       buttons: ["I accept", "Cancel"],
     });
     const accepted = second === 0;
@@ -289,13 +289,13 @@ export function createMobileAutomation(collaborators: Collaborators) {
     });
   }
 
-  async function offerUpgrade(window: Window): Promise<"upgraded" | "kept" | "cancel"> {
+  async function offerPhoneUpgrade(window: Window): Promise<"upgraded" | "kept" | "cancel"> {
     const { response, checkboxChecked: accepted } = await ask(window, {
       type: "question",
       message: "Add the Play Store to the agent's phone?",
       detail: paragraphs(
         "The agent's phone was set up without Google Play, so apps like Instagram cannot be installed on it. Velmo can replace it with one that has the Play Store: a download of about 1.8 GB, and anything saved on the current phone is erased.",
-        `It is Google's image, under the same Android SDK licence as before: ${TERMS_URL}`,
+        `It is Google's image, under the same Android SDK licence as before: ${ANDROID_TERMS_URL}`,
       ),
       checkboxLabel: ACCEPTS,
       buttons: ["Upgrade the phone", "Keep it as it is", "Cancel"],
@@ -321,7 +321,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
     return done ? "upgraded" : "cancel";
   }
 
-  async function startPhone(window: Window) {
+  async function startAgentPhone(window: Window) {
     if (await phone.isOpen()) {
       const detail = "Give it a moment if it is still booting, then ask Velmo to use it in a task on this computer.";
       return void (await tell(window, "info", "The agent's phone is already running", detail));
@@ -334,13 +334,13 @@ export function createMobileAutomation(collaborators: Collaborators) {
     const detail = paragraphs(
       "Android takes a minute or so to boot the first time. To let the agent use your apps, open the Play Store on it, install them and sign in yourself, in the phone’s window. Then ask Velmo to use it in a task on this computer.",
       "The agent asks you before it posts, sends, deletes or buys there, unless you turn that off (File → Agent Phone Approvals).",
-      APP_RULES,
+      APP_RULES_NOTE,
     );
     await tell(window, "info", "The agent's phone is starting", detail);
   }
 
   /** The coding engine reads its list of tools only at its start. */
-  async function offerRestart(window: Window, detail: string): Promise<void> {
+  async function offerCodeRestart(window: Window, detail: string): Promise<void> {
     const running = collaborators.runningTasks();
     const answer = await choose(window, {
       message: "Restart the coding engine now?",
@@ -349,16 +349,16 @@ export function createMobileAutomation(collaborators: Collaborators) {
     });
     if (answer !== 0) return;
     // More tasks have started: the person must confirm the new number.
-    if (collaborators.runningTasks() > running) return offerRestart(window, detail);
+    if (collaborators.runningTasks() > running) return offerCodeRestart(window, detail);
     await underProgress(window, "Restarting the coding engine", async (progress) => {
       progress.step("Restarting the coding engine…");
       await collaborators.restartEngine(window);
     });
-    if (settings.home() !== null && collaborators.lacksTools()) return offerRestart(window, TOO_LATE);
+    if (settings.home() !== null && collaborators.lacksTools()) return offerCodeRestart(window, TOO_LATE);
   }
 
   return {
-    setUp,
+    setUp: setUpMobileAutomation,
     /**
      * Changes whether the agent needs approval before it posts, sends, deletes or buys. Running tasks apply the new mode at their next
      * step.
@@ -379,7 +379,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
         : 0;
       const isSaved = answer !== 0 || settings.setApprovalMode(mode);
       if (answer === 0 && mode === "ask") collaborators.askAgain();
-      collaborators.refreshMenu();
+      collaborators.refreshApprovalMenu();
       await tellUnsaved(window, isSaved);
     },
   };

@@ -39,6 +39,7 @@ import {
   type Dialog,
   dialogsOn,
   type Element,
+  hitAt,
   isInside,
   isOnTop,
   isSmall,
@@ -48,7 +49,6 @@ import {
   type Point,
   type Press,
   pointOf,
-  pressAt,
   readElements,
   type Size,
   screenOf,
@@ -220,7 +220,7 @@ function judgeKey(seen: Seen, isTyped: boolean): Verdict {
     buttons.filter((element) => isSmall(element, size)).map((element) => [element.box.join(), middleOf(element, size)]),
   );
   const found = [...places.values()].flatMap((point) => {
-    const press = pressAt(point, elements, size);
+    const press = hitAt(point, elements, size);
     const risk = press && judgePress(press, seen);
     if (!risk) return [];
     const submits = SUBMIT_WORDS.includes(normalizeLabel(risk.label));
@@ -235,8 +235,8 @@ function judgeKey(seen: Seen, isTyped: boolean): Verdict {
   return risk ? { ...risk, kind: "key", label: "Enter", context: risk.context ?? risk.label! } : { ask: false };
 }
 
-function judgeTap(point: Point, seen: Seen): Verdict {
-  const press = pressAt(point, seen.elements, seen.size);
+function judgePoint(point: Point, seen: Seen): Verdict {
+  const press = hitAt(point, seen.elements, seen.size);
   if (!press) return { ask: false };
   const verdict = judgePress(press, seen);
   if (verdict) return verdict;
@@ -250,7 +250,7 @@ function judgeSwipe(start: Point | null, seen: Seen): Verdict {
   const slider = seen.elements.find(
     ({ said, box }) => said.some((words) => SLIDE.test(normalizeLabel(words))) && (y === null || (y >= box[1] && y <= box[3])),
   );
-  return slider ? judgeTap(middleOf(slider, seen.size), seen) : { ask: false };
+  return slider ? judgePoint(middleOf(slider, seen.size), seen) : { ask: false };
 }
 
 /** Returns whether a step needs approval, and the data for the prompt. */
@@ -302,12 +302,12 @@ export function judgeAction(facts: Facts): Verdict {
   for (const point of isSwipe ? [start] : places) {
     if (!point) return unread(null);
     // An app that draws its own screen has no texts. Texts of the bars around it don't count.
-    const press = pressAt(point, elements, size);
+    const press = hitAt(point, elements, size);
     if (press && !hasWords(press.pkg)) {
       if (!isSwipe || isStill) return unread(point, press.pkg);
       continue;
     }
-    const verdict = judgeTap(point, seen);
+    const verdict = judgePoint(point, seen);
     if (verdict.ask) return withContext(verdict, seen, isSwipe || places.length === 1 ? point : null);
   }
   return { ask: false };

@@ -162,7 +162,7 @@ export const isOnTop = ({ box }: Element, { height }: Size) => (box[1] + box[3])
  * Returns all texts that tell what a press does: of the elements at the point and of those inside the pressed button. Icons without text
  * use the words of their id. Elements as large as a page are ignored.
  */
-export function pressAt(point: Point, elements: Element[], size: Size): Press | null {
+export function hitAt(point: Point, elements: Element[], size: Size): Press | null {
   const x = (point[0] / 1000) * size.width;
   const y = (point[1] / 1000) * size.height;
   const hits = elements

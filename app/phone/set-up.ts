@@ -17,7 +17,7 @@ import { type PhoneServer, startPhoneServer } from "./phone-server.ts";
 import type { ApprovalMode } from "./policy.ts";
 import { openProgressWindow } from "./progress/progress-window.ts";
 import { restoreRuntime } from "./runtime/install-runtime.ts";
-import { FIRST_START_WITHIN, modelRoute, runtimeEntry, STARTS_WITHIN, whyNotStarted } from "./runtime/runtime-entry.ts";
+import { FIRST_START_WITHIN, mobileMcpEntry, modelRoute, STARTS_WITHIN, whyNotStarted } from "./runtime/runtime-entry.ts";
 import { firstRuntime, inspectRuntimeHome } from "./runtime/runtime-folder.ts";
 import { createSendFile } from "./send-file.ts";
 import { phoneSettings } from "./settings.ts";
@@ -44,7 +44,7 @@ export function setUpPhone(collaborators: Collaborators) {
   const sdk = agentSdk(data, process.arch);
   const ending = new AbortController();
   const guardFolder = join(data, "mobile-guard");
-  const sendFile = createSendFile({
+  const sendFileFromCode = createSendFile({
     adb: (...asked) => adbOf(sdk)(...asked),
     resolveToolDir: workspace.resolveToolDir,
     ask: questions.askOneAtATime,
@@ -57,7 +57,7 @@ export function setUpPhone(collaborators: Collaborators) {
         )
       : Promise.resolve();
   let hasGuard = false;
-  let server: PhoneServer | null = null;
+  let phoneServer: PhoneServer | null = null;
   /** Whether the running coding engine was configured for the agent's own phone. */
   let knowsPhone = false;
 
@@ -77,7 +77,7 @@ export function setUpPhone(collaborators: Collaborators) {
       getMode: settings.approvalMode,
       isOn,
       decide: askInWindow,
-      sendFile,
+      sendFile: sendFileFromCode,
       version: app.getVersion(),
     });
     const environment = {
@@ -86,7 +86,7 @@ export function setUpPhone(collaborators: Collaborators) {
       // Without the coding engine there is no AI proxy. A test start needs no models.
       ...modelRoute(home, config, proxy ?? { url: own.guardUrl, key: "none" }),
     };
-    return { own, runtime: runtimeEntry({ home, guardFolder, server: own, environment }) };
+    return { own, runtime: mobileMcpEntry({ home, guardFolder, server: own, environment }) };
   }
 
   async function tryRuntime(home: string): Promise<string | null> {
@@ -133,8 +133,8 @@ export function setUpPhone(collaborators: Collaborators) {
     lacksTools: () => engine.codeServerOrigin() !== null && !engine.lentTools().includes("velmo_mobile"),
     lacksPhone: () =>
       engine.codeServerOrigin() !== null && engine.lentTools().includes("velmo_mobile") && !knowsPhone && sdk.hasPhone(),
-    askAgain: () => server?.askAgain(),
-    refreshMenu: rebuildMenu,
+    askAgain: () => phoneServer?.askAgain(),
+    refreshApprovalMenu: rebuildMenu,
   });
 
   if (platform === "darwin") {
@@ -157,10 +157,10 @@ export function setUpPhone(collaborators: Collaborators) {
       const others = [...onPhone.values()].filter((told) => told !== own);
       const isIn = (all: Set<unknown>, words: string) => [...all].some((one) => typeof one === "string" && one.includes(words));
       // Preserve work on the phone that only another task has requested.
-      server?.stopTasks((words) => words !== "" && !isIn(own, words) && others.some((other) => isIn(other, words)));
+      phoneServer?.stopTasks((words) => words !== "" && !isIn(own, words) && others.some((other) => isIn(other, words)));
     });
     feed.turns.on("ended", ({ task }) => onPhone.delete(task));
-    feed.turns.on("written", () => server?.personWrote());
+    feed.turns.on("written", () => phoneServer?.personWrote());
 
     engine.lendTools({
       label: "phone server",
@@ -179,7 +179,7 @@ export function setUpPhone(collaborators: Collaborators) {
           await own.close();
           throw new Error(`${home}: ${problem}`);
         }
-        server = own;
+        phoneServer = own;
         knowsPhone = "ANDROID_SERIAL" in runtime.environment;
         const entries: McpEntries = {
           velmo_mobile: runtime,

@@ -8,24 +8,24 @@ export function phoneSettings(path: string) {
     what: "the mobile automation settings",
     understand: (stored) => (isRecord(stored) ? stored : null),
   });
-  type Changes = { home?: string | undefined; approvals?: ApprovalMode };
+  type Changes = { readRuntimeHome?: string | undefined; approvals?: ApprovalMode };
   /** Changes that couldn't be saved. They apply until the application quits. */
   let unsaved: Changes = {};
-  const read = (): Record<string, unknown> => ({ ...file.load(), ...unsaved });
+  const readRuntimeNote = (): Record<string, unknown> => ({ ...file.load(), ...unsaved });
   /** Returns whether the change was saved. */
   function change(changes: Changes): boolean {
-    const isSaved = file.save({ ...read(), ...changes });
+    const isSaved = file.save({ ...readRuntimeNote(), ...changes });
     unsaved = isSaved ? {} : { ...unsaved, ...changes };
     return isSaved;
   }
   return {
     /** Folder of the mobile runtime. Null if mobile automation is off. */
     home(): string | null {
-      const { home } = read();
+      const { home } = readRuntimeNote();
       return typeof home === "string" ? home : null;
     },
-    setHome: (home: string | null) => change({ home: home ?? undefined }),
-    approvalMode: () => normalizeMode(read().approvals),
+    writeRuntimeHome: (home: string | null) => change({ readRuntimeHome: home ?? undefined }),
+    approvalMode: () => normalizeMode(readRuntimeNote().approvals),
     setApprovalMode: (approvals: ApprovalMode) => change({ approvals }),
   };
 }

@@ -1,6 +1,6 @@
 import type { LocalEngine } from "../engine/set-up.ts";
 
-type Feed = { on: LocalEngine["feed"]["on"]; turns: Pick<LocalEngine["feed"]["turns"], "isHelper" | "onlyWorking"> };
+type Feed = { on: LocalEngine["feed"]["on"]; turns: Pick<LocalEngine["feed"]["turns"], "isHelper" | "busySessionId"> };
 
 const MAX_MESSAGES = 500;
 /** Maximum text length in characters stored per task. The oldest text is dropped. */
@@ -38,7 +38,7 @@ export function createMentionedServers({ on, turns }: Feed) {
 
   /** Whether the person mentioned a server in the running task, by its address or its alias in their SSH config. */
   return ({ host, alias = "" }: { host: string; alias?: string }): boolean => {
-    const text = texts.get(turns.onlyWorking() ?? "") ?? "";
+    const text = texts.get(turns.busySessionId() ?? "") ?? "";
     return isNamed(text, host) || isNamed(text, alias);
   };
 }

@@ -17,7 +17,7 @@ function open() {
   const asked = vi.fn(async (_options: QuestionOptions) => ({ response: 0, checkboxChecked: false }));
   const events = new EventEmitter();
   const on = events.on.bind(events) as never;
-  const turns = { isHelper: (id: string) => id === "helper", onlyWorking: () => "task" };
+  const turns = { isHelper: (id: string) => id === "helper", busySessionId: () => "task" };
   const questions = createServerQuestions({
     askOneAtATime: asked,
     settings,

@@ -11,7 +11,7 @@ import type { SshSession } from "./ssh/ssh-session.ts";
 import { readThrottled } from "./ssh/throttle-output.ts";
 
 const MAX_INPUT = 65_536;
-const RECONNECT_DELAYS = [1, 2, 5, 10, 20, 30, 30].map((seconds) => seconds * 1_000);
+const RECONNECT_DELAYS_MS = [1, 2, 5, 10, 20, 30, 30].map((seconds) => seconds * 1_000);
 const NOTE = (text: string) => `\r\n\x1b[2m[${text}]\x1b[0m\r\n`;
 
 type Terminal = {
@@ -209,7 +209,7 @@ export class ServerTerminals {
 
   #reconnect(terminal: Terminal, attempt: number) {
     if (terminal.closing.signal.aborted || terminal.finished) return;
-    const delay = (this.#with.delays ?? RECONNECT_DELAYS)[attempt];
+    const delay = (this.#with.delays ?? RECONNECT_DELAYS_MS)[attempt];
     if (delay === undefined) {
       this.#finish(terminal, "Could not reconnect to the server. Check your network, then open the terminal again.");
       return;

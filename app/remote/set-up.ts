@@ -123,7 +123,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
   });
 
   /** The server record as sent to the studio, without secrets. */
-  function serverView(server: ServerRecord): ServerView {
+  function remoteHostView(server: ServerRecord): ServerView {
     const staged = staging.last(server.id);
     const saved = staged?.lastDeploy ? `${staged.lastDeploy.backup}.tar` : null;
     const ended = Boolean(staged?.ended);
@@ -166,7 +166,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
     /** Opens only github.com pages, because the URL comes from the agent. */
     openPullRequestPage: (url: unknown) => void (isGithubPage(url) && openExternal(url)),
 
-    list: () => store.list().map(serverView),
+    list: () => store.list().map(remoteHostView),
     settings: settings.read,
     setSettings: settings.write,
 
@@ -193,7 +193,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
       }
       // The cached findings are from the previous machine.
       if (before && before.host !== host.host) context.delete(host.id);
-      return { ok: true, host: serverView(host) };
+      return { ok: true, host: remoteHostView(host) };
     },
 
     async remove(id: string): Promise<{ ok: boolean }> {

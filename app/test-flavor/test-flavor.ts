@@ -21,7 +21,7 @@ type Collaborators = { server: TestServer; windows: Windows; rebuildMenu: () => 
 
 /** The test flavour's menu, for its server and the API key of its AI chat. */
 export function createTestFlavor({ server, windows, rebuildMenu }: Collaborators) {
-  const { keys } = server;
+  const { keys: openRouterKeys } = server;
 
   /** Shows a warning if the server's database was damaged: otherwise the person's account would disappear without an explanation. */
   async function tellOfDamage() {
@@ -75,7 +75,7 @@ export function createTestFlavor({ server, windows, rebuildMenu }: Collaborators
     });
     if (response !== 0) return;
     try {
-      keys.set(key);
+      openRouterKeys.set(key);
     } catch (error) {
       await ask({ type: "error", message: "The key was not saved.", detail: (error as Error).message });
       return;
@@ -86,19 +86,19 @@ export function createTestFlavor({ server, windows, rebuildMenu }: Collaborators
   }
 
   async function removeKey() {
-    keys.clear();
+    openRouterKeys.clear();
     rebuildMenu();
     await restartTestServer();
   }
 
   function testMenu(): MenuItemConstructorOptions {
-    const key = keys.has() ? "on (OpenRouter key saved)" : "off (no OpenRouter key)";
+    const key = openRouterKeys.has() ? "on (OpenRouter key saved)" : "off (no OpenRouter key)";
     return {
       label: "Test",
       submenu: [
         { label: `AI chat: ${testModelUrl() ? "on (VELMO_TEST_MODEL_URL)" : key}`, enabled: false },
         { label: "Use OpenRouter Key from Clipboard…", click: () => void saveOpenRouterKeyFromClipboard() },
-        { label: "Remove OpenRouter Key", enabled: keys.has(), click: () => void removeKey() },
+        { label: "Remove OpenRouter Key", enabled: openRouterKeys.has(), click: () => void removeKey() },
         { type: "separator" },
         { label: "Restart Built-in Server", click: () => void restartTestServer() },
         { label: "Open Server Log Folder", click: () => void shell.openPath(dirname(server.logFile)) },

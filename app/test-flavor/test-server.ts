@@ -7,7 +7,7 @@ import { createOpenRouterKeyStore } from "./openrouter-key.ts";
 export function startTestServer(port: number, isWanted: () => boolean) {
   const data = app.getPath("userData");
   const logFile = join(data, "logs", "local-server.log");
-  const keys = createOpenRouterKeyStore(join(data, "openrouter-key.bin"), safeStorage);
+  const openRouterKeys = createOpenRouterKeyStore(join(data, "openrouter-key.bin"), safeStorage);
   const besideApp = app.isPackaged
     ? join(process.resourcesPath ?? "", "local-server")
     : join(app.getAppPath(), "local-server", "build");
@@ -17,7 +17,7 @@ export function startTestServer(port: number, isWanted: () => boolean) {
     dataDir: join(data, "Local Server Data"),
     logFile,
     admins: ["testadmin"],
-    getOpenRouterKey: keys.get,
+    getOpenRouterKey: openRouterKeys.get,
     isWanted,
   });
   /** Resolves with false if the server didn't start. The error was shown then, and the application quits. */
@@ -33,7 +33,7 @@ export function startTestServer(port: number, isWanted: () => boolean) {
       return false;
     },
   );
-  return { ...server, keys, logFile, isUp };
+  return { ...server, keys: openRouterKeys, logFile, isUp };
 }
 
 export type TestServer = ReturnType<typeof startTestServer>;

@@ -76,8 +76,8 @@ export function createUpdater(collaborators: Collaborators) {
   let offered: string | null = null;
   let waiting: { file: string | null; files: readonly ListedFile[] } | null = null;
   /** The server's policy, if this version is below its minimum. */
-  let tooOld: Policy | null = null;
-  let prompting = false;
+  let requiredPolicy: Policy | null = null;
+  let updateDialogOpen = false;
   let requiring: AbortController | null = null;
 
   const refusalOf = (read: (file: string) => Uint8Array) =>
@@ -186,8 +186,8 @@ export function createUpdater(collaborators: Collaborators) {
 
   async function promptRestartToUpdate() {
     if (mustUpdate()) return enforceRequiredUpdate();
-    if (prompting || !collaborators.hasWindow()) return;
-    prompting = true;
+    if (updateDialogOpen || !collaborators.hasWindow()) return;
+    updateDialogOpen = true;
     const what = offered ? `Version ${offered}` : "A new version";
     const answer = await ask({
       type: "info",
@@ -195,28 +195,28 @@ export function createUpdater(collaborators: Collaborators) {
       detail: `${what} downloaded. Restart to apply it, or keep working — it installs when you quit.`,
       buttons: ["Restart Now", "Later"],
     }).finally(() => {
-      prompting = false;
+      updateDialogOpen = false;
     });
     if (answer === 0) await install();
   }
 
   /** Whether this version is below the minimum and an update that meets the minimum is available. */
-  const mustUpdate = () => tooOld !== null && offered !== null && !isBelowMinimum(offered, tooOld);
+  const mustUpdate = () => requiredPolicy !== null && offered !== null && !isBelowMinimum(offered, requiredPolicy);
 
   async function checkUpdatePolicy() {
     const policy = await fetchUpdatePolicy(appUrl);
     if (!isBelowMinimum(version, policy)) return;
-    tooOld = policy;
+    requiredPolicy = policy;
     await enforceRequiredUpdate();
   }
 
   async function enforceRequiredUpdate() {
-    if (!tooOld || !mustUpdate() || requiring) return;
+    if (!requiredPolicy || !mustUpdate() || requiring) return;
     requiring = new AbortController();
     const { signal } = requiring;
-    capture("desktop_update_required", { version, minimum: tooOld.minimumVersion });
+    capture("desktop_update_required", { version, minimum: requiredPolicy.minimumVersion });
     try {
-      const text = requiredUpdateText({ currentVersion: version, policy: tooOld, downloadedVersion: waiting && offered });
+      const text = requiredUpdateText({ currentVersion: version, policy: requiredPolicy, downloadedVersion: waiting && offered });
       const first = waiting ? "Restart to Update" : "Update Now";
       const answer = await ask({ type: "warning", ...text, buttons: [first, "Quit Velmo"], signal });
       if (signal.aborted) return;

@@ -131,7 +131,7 @@ const BrimloIdRoute = createRoute({
 const GatekeepersAppIdRoute = createRoute({
   ...parent,
   path: "/gatekeepers/$appId",
-  component: lazy(() => import("./connectors/connector-app-page.tsx"), "ConnectorAppPage"),
+  component: lazy(() => import("./connectors/connector-app-page.tsx"), "GatekeeperAppPage"),
 });
 const InviteTokenRoute = createRoute({
   ...parent,

@@ -22,7 +22,7 @@ export function serveBundledUi(
  * Adds the session token to requests for the server's coworkers pages. Other pages don't get it, and external pages can't use it (CSRF).
  * Call this once per partition, before its first page loads.
  */
-export function signInCoworkersPages(
+export function installCoworkersAuthInjection(
   partition: Session,
   { uiUrl, appUrl, readToken }: { uiUrl: string; appUrl: string; readToken: () => Promise<string | null> },
 ) {

@@ -4,7 +4,7 @@ import { open as openFile } from "node:fs/promises";
 import { join } from "node:path";
 import { replaceFile } from "../../app/common/atomic-write.ts";
 import { decodeText } from "../../app/common/decode-text.ts";
-import type { AttachmentReference, ChatAttachment, FilePart } from "../../server-api/index.ts";
+import type { AttachmentRef, ChatAttachment, FilePart } from "../../server-api/index.ts";
 import { PublicError } from "../public-error.ts";
 import type { ReserveStorage } from "../storage-quota.ts";
 import type { Store } from "../store.ts";
@@ -83,13 +83,13 @@ export function createAttachments(store: Store, dataDir: string, reserve: Reserv
   }
 
   return {
-    async add(workspaceId: string, file: FileDescription & { content?: unknown }): Promise<AttachmentReference> {
+    async add(workspaceId: string, file: FileDescription & { content?: unknown }): Promise<AttachmentRef> {
       const { content } = file ?? {};
       if (!(content instanceof Uint8Array)) throw new PublicError("The file has no content.");
       return create(workspaceId, file, content.length, content);
     },
     /** Creates a file whose content follows in pieces. */
-    async begin(workspaceId: string, file: FileDescription & { size?: unknown }): Promise<AttachmentReference> {
+    async begin(workspaceId: string, file: FileDescription & { size?: unknown }): Promise<AttachmentRef> {
       const size = Number(file?.size);
       if (!Number.isSafeInteger(size) || size < 0) throw new PublicError("The file has no size.");
       return create(workspaceId, file, size, new Uint8Array());
@@ -126,7 +126,7 @@ export function createAttachments(store: Store, dataDir: string, reserve: Reserv
     discardAll: (workspaceId: string) => rmSync(folderOf(workspaceId), { recursive: true, force: true }),
 
     /** Assigns uploaded files to a chat's message. */
-    take(workspaceId: string, chatId: number, references: AttachmentReference[]): string[] {
+    take(workspaceId: string, chatId: number, references: AttachmentRef[]): string[] {
       return references.map(({ id }) => {
         const row = find(workspaceId, id);
         if (!row || received(row) < row.size) throw new PublicError(GONE);

@@ -8,7 +8,7 @@ import type {
   AgentSpawnerOptions,
   ApprovableKind,
   ApprovedKind,
-  AttachmentReference,
+  AttachmentRef,
   BlueprintChanges,
   BrimloMetadata,
   ChatAuthor,
@@ -46,7 +46,7 @@ const MODES: AgentMode[] = ["chat", "build", "agent"];
 type Sent = {
   message: string | SlashCommandRequest;
   capsules?: MessageCapsule[] | null;
-  attachments?: AttachmentReference[] | null;
+  attachments?: AttachmentRef[] | null;
   formats?: MessageFormat[] | null;
 };
 
@@ -407,7 +407,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     message: string | SlashCommandRequest,
     modelId: string | null,
     capsules?: MessageCapsule[] | null,
-    attachments?: AttachmentReference[] | null,
+    attachments?: AttachmentRef[] | null,
     formats?: MessageFormat[] | null,
     agentMode?: AgentMode | null,
     agentId?: string | null,
@@ -427,7 +427,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     message: string | SlashCommandRequest,
     modelId: string | null,
     capsules?: MessageCapsule[] | null,
-    attachments?: AttachmentReference[] | null,
+    attachments?: AttachmentRef[] | null,
     formats?: MessageFormat[] | null,
     key?: string | null,
   ): Promise<void> {

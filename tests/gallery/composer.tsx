@@ -77,7 +77,7 @@ function Conversation() {
         agent={works ? { stop: () => setWorks(false) } : null}
         mode={{ value: mode, change: setMode }}
         suggestPrompts={(query) => api.suggestPrompts(query)}
-        placeholder={chat === null ? "Describe what you want to build or create" : undefined}
+        placeholderText={chat === null ? "Describe what you want to build or create" : undefined}
       />
     </main>
   );

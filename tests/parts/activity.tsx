@@ -2,7 +2,7 @@
 import { createRoot } from "react-dom/client";
 import type { WorkspaceStub } from "../../app/web/foundation/open-workspace.ts";
 import { UiProvider } from "../../app/web/ui/index.ts";
-import { ActivityPanel, useActivity } from "../../app/web/workspace/activity-panel.tsx";
+import { ActivityPanel, useAgentActions } from "../../app/web/workspace/activity-panel.tsx";
 
 let tries = 0;
 /** Methods that the server rejects until the test calls `goWell`. */
@@ -40,7 +40,7 @@ const overseer = {
   },
 } as unknown as WorkspaceStub;
 
-const Shown = () => <ActivityPanel overseer={overseer} activity={useActivity(overseer)} onClose={() => {}} />;
+const Shown = () => <ActivityPanel overseer={overseer} activity={useAgentActions(overseer)} onClose={() => {}} />;
 document.body.replaceChildren();
 createRoot(document.body.appendChild(document.createElement("div"))).render(
   <UiProvider>

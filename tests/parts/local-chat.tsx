@@ -5,7 +5,7 @@ import { CodeHighlightProvider } from "../../app/web/chat/markdown/code-highligh
 import { MarkdownMessage } from "../../app/web/chat/markdown/markdown-text.tsx";
 import { getLocalBridge } from "../../app/web/engine/engine-client.ts";
 import { startLocalTask } from "../../app/web/engine/start-local-task.ts";
-import { buildTaskTurns, type TimelineBlock } from "../../app/web/task/timeline.ts";
+import { buildTaskTimeline, type TimelineBlock } from "../../app/web/task/timeline.ts";
 import { type LocalTaskHandle, useLocalTask } from "../../app/web/task/use-local-task.ts";
 import { TerminalPane } from "../../app/web/terminal/terminal-pane.tsx";
 import { localTerminalSource, type TerminalSource } from "../../app/web/terminal/terminal-source.ts";
@@ -50,7 +50,7 @@ function Chat({ id }: { id: string }) {
   if (phase.kind !== "ready") return <p role="status">{phase.kind === "loading" ? "Loading" : phase.message}</p>;
   return (
     <section aria-label="Chat" data-status={chat.status} data-error={chat.error ?? ""}>
-      {buildTaskTurns(chat.messages, chat.status === "idle").map(({ key, blocks }) => (
+      {buildTaskTimeline(chat.messages, chat.status === "idle").map(({ key, blocks }) => (
         <div key={key}>
           {blocks.map((block) => (
             <Block key={block.id} block={block} />

@@ -43,7 +43,7 @@ test("a redirect to the live site stays in the copy, and a page that redirects t
     openOutside: () => {},
     tell: () => {},
   });
-  const host = { id: "club", name: "Club" } as Parameters<typeof pages.open>[0];
+  const host = { id: "club", name: "Club" } as Parameters<typeof pages.openRemotePreview>[0];
   const loop = { error: expect.stringContaining("redirects in a loop") };
   for (const [path, shown] of [
     ["/moved", { url: `${copy}/new`, title: "Club", error: null }],
@@ -51,7 +51,7 @@ test("a redirect to the live site stays in the copy, and a page that redirects t
     ["/script", loop],
     ["/moved", { url: `${copy}/new`, title: "Club", error: null }],
   ] as const) {
-    pages.open(host, copy + path);
+    pages.openRemotePreview(host, copy + path);
     await until(() => expect(pages.state(window)).toMatchObject({ ...shown, loading: false }), 20_000);
   }
   pages.close(window);

@@ -8,7 +8,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
-import type { LiveSite } from "../../app/bridge/records.ts";
+import type { RemotePreviewState } from "../../app/bridge/records.ts";
 import { agentOn } from "../agent-on-servers.ts";
 import { freePort, launch, until } from "../launch.ts";
 import { NETWORK_ADDRESS } from "../server-lab.ts";
@@ -183,7 +183,7 @@ test.runIf(NETWORK_ADDRESS)(
     const show = (id: string, url: string) =>
       page.evaluate(([id, url]) => velmoDesktop.remote.showSite(id, url), [id, url] as const);
     const state = () => page.evaluate(() => velmoDesktop.remote.previewState());
-    const shows = (wanted: Partial<LiveSite>) => until(async () => expect(await state()).toMatchObject(wanted));
+    const shows = (wanted: Partial<RemotePreviewState>) => until(async () => expect(await state()).toMatchObject(wanted));
     const act = (action: "back" | "hard-reload" | "close") =>
       page.evaluate((action) => velmoDesktop.remote.previewAction(action), action);
     const place = () =>

@@ -11,7 +11,7 @@ import { agentSdk } from "../../app/phone/device/sdk.ts";
 import { type PhoneServer, startPhoneServer } from "../../app/phone/phone-server.ts";
 import { type ApprovalMode, judgeAction } from "../../app/phone/policy.ts";
 import { openProgressWindow } from "../../app/phone/progress/progress-window.ts";
-import { runtimeEntry } from "../../app/phone/runtime/runtime-entry.ts";
+import { mobileMcpEntry } from "../../app/phone/runtime/runtime-entry.ts";
 import { setUpPhone } from "../../app/phone/set-up.ts";
 import { currentSignal } from "../../app/tools/call-context.ts";
 import { closeBrowsers } from "../../host/browsers.ts";
@@ -87,7 +87,7 @@ function done(): string[] {
 
 /** Starts a task of the phone runtime, like the engine. */
 function start({ guardUrl, guardToken }: Pick<PhoneServer, "guardUrl" | "guardToken"> = server, args: string[] = []) {
-  const entry = runtimeEntry({ home, guardFolder: join(root, "app/phone/guard"), server: { guardUrl, guardToken } });
+  const entry = mobileMcpEntry({ home, guardFolder: join(root, "app/phone/guard"), server: { guardUrl, guardToken } });
   const [python, ...rest] = entry.command as [string, ...string[]];
   const env = { ...entry.environment, PYTHONDONTWRITEBYTECODE: "1" };
   const child = spawn(python, [...rest, ...args], { cwd: entry.cwd, env, stdio: "pipe" });

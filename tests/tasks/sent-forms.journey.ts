@@ -40,10 +40,10 @@ function ofServer() {
     openOutside: () => {},
     tell: () => {},
   });
-  const host = { id: "shop", name: "Shop" } as Parameters<typeof pages.open>[0];
+  const host = { id: "shop", name: "Shop" } as Parameters<typeof pages.openRemotePreview>[0];
   return {
-    show: (url: string) => void pages.open(host, url),
-    fileChanged: () => void pages.filesChanged(host),
+    show: (url: string) => void pages.openRemotePreview(host, url),
+    fileChanged: () => void pages.remoteFilesChanged(host),
     asked: [() => pages.act(window, "reload"), () => pages.act(window, "hard-reload")],
     end: () => pages.close(window),
   };

@@ -47,7 +47,7 @@ export type Collaborators = {
   /** The same, without asking. */
   access: SiteConsent["access"];
   /** Shows a website of one of the person's servers in the Preview panel. Resolves with null for any other URL. */
-  showOnServer: (url: string) => Promise<{ server: string; result: ToolResult } | null>;
+  remoteSite: (url: string) => Promise<{ server: string; result: ToolResult } | null>;
   confirm: Confirm;
   /** Whether a URL belongs to a project that a task runs. */
   isOwnProject: (url: string) => boolean;
@@ -73,7 +73,7 @@ export function createBrowserAgent({
   confirm,
   isOwnProject,
   taskOf,
-  showOnServer,
+  remoteSite: showOnServer,
   githubPages,
 }: Collaborators) {
   const elements = createElementRefs();

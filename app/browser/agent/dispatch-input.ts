@@ -13,7 +13,7 @@ import type { SeenElement } from "./accessibility-outline.ts";
 import { type ChosenTab, isStillThere, waitForLoad } from "./chosen-tab.ts";
 import type { Confirm } from "./confirm-unload.ts";
 import { commandsOf, type Key } from "./keys.ts";
-import { on, type PageElement } from "./on-element.ts";
+import { onElement, type PageElement } from "./on-element.ts";
 import { clean, describeTab, quote } from "./page-content.ts";
 import { CHANGED, findElement, type Point, pointOf, textToSend } from "./page-element.ts";
 import { frameSiteUrl, type PageFrame } from "./page-frames.ts";
@@ -99,7 +99,7 @@ async function isAllowed(tab: ActionContext, risk: Risk, { url, sends, element }
   const written = sends && element ? clean(await textToSend(tab.connection, element)) : "";
   const site = siteOf(url ?? "") ?? "this page";
   const { gone, ...words } = describeRisk(risk, site, written);
-  if (element) await on(tab.connection, element, "ring", true);
+  if (element) await onElement(tab.connection, element, "ring", true);
   // Take the screenshot before the tab is shown: showing it resizes and redraws the page.
   const picture = element && (await captureElement(tab, element).catch(() => null));
   tab.tabs.select(tab.id);
@@ -114,7 +114,7 @@ async function isAllowed(tab: ActionContext, risk: Risk, { url, sends, element }
     details: [["Address", url ?? ""]],
   };
   const { ok } = await tab.confirm({ ...words, view });
-  if (element) await on(tab.connection, element, "ring", false).catch(() => {});
+  if (element) await onElement(tab.connection, element, "ring", false).catch(() => {});
   return ok;
 }
 

@@ -7,15 +7,15 @@ type Page = { url: string; visit: number; refs: Refs };
 export function createElementRefs() {
   const pages = new Map<string, Page>();
   /** Number of the next ref. Refs are unique across all tabs. */
-  let next = 1;
+  let refCounter = 1;
 
   const pageNow = (tabs: AgentTabs, id: string) => ({ url: tabs.state(id)?.url ?? "", visit: tabs.inspect(id)?.visit ?? -1 });
 
   return {
-    next: () => next,
+    next: () => refCounter,
     /** Stores the refs of a read. Refs of earlier reads of the same document stay valid. */
     keep<Read extends { refs: Refs; next: number }>(tabs: AgentTabs, id: string, read: Read): Read {
-      next = read.next;
+      refCounter = read.next;
       const now = pageNow(tabs, id);
       const known = pages.get(id);
       const isSame = known?.url === now.url && known.visit === now.visit;

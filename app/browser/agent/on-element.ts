@@ -35,6 +35,11 @@ export async function callOn(page: PageConnection, { frame, objectId }: PageElem
 }
 
 /** Runs an action of `page/element.js` and returns its value. */
-export async function on<Value>(page: PageConnection, element: PageElement, action: string, ...args: unknown[]): Promise<Value> {
+export async function onElement<Value>(
+  page: PageConnection,
+  element: PageElement,
+  action: string,
+  ...args: unknown[]
+): Promise<Value> {
   return (await callOn(page, element, [action, ...args], true)).value as Value;
 }

@@ -19,7 +19,7 @@ import {
   send,
   snapshotTabs,
 } from "./dispatch-input.ts";
-import { on } from "./on-element.ts";
+import { onElement } from "./on-element.ts";
 import { describeTab, pageContent, quote } from "./page-content.ts";
 import { CHANGED, infoOf, openFrames, type Point, pointOf } from "./page-element.ts";
 import { readIn } from "./page-frames.ts";
@@ -56,7 +56,7 @@ async function selectOption(tab: ActionContext, { ref, option }: ToolArguments):
   const reason = protectedFieldReason(info);
   if (reason) return failure(reason);
   type Choice = { error?: string; choices?: string[]; found?: string; chosen?: boolean };
-  const { error, choices, found = "" } = await on<Choice>(tab.connection, element, "choose", option);
+  const { error, choices, found = "" } = await onElement<Choice>(tab.connection, element, "choose", option);
   if (error) return failure(error);
   if (choices) {
     const list = choices.map((choice) => `- ${quote(choice)}`).join("\n");
@@ -64,7 +64,7 @@ async function selectOption(tab: ActionContext, { ref, option }: ToolArguments):
   }
   // Some pages act as soon as an option is selected.
   await askIfRisky(tab, riskOf(found, { language: info.language, isOption: true }));
-  const { chosen } = await on<Choice>(tab.connection, element, "choose", option, found);
+  const { chosen } = await onElement<Choice>(tab.connection, element, "choose", option, found);
   return chosen ? report(tab, `Chose ${quote(found)}.`) : failure(CHANGED);
 }
 

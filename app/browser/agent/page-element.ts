@@ -2,7 +2,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { PageConnection } from "../page-connection.ts";
 import { type AxNode, type SeenElement, toSeenElement } from "./accessibility-outline.ts";
-import { callOn, handleOf, on, type PageElement } from "./on-element.ts";
+import { callOn, handleOf, onElement, type PageElement } from "./on-element.ts";
 import { framesOf, type PageFrame, readIn, worldIn } from "./page-frames.ts";
 import { lastingType, secretsOf } from "./page-secrets.ts";
 import { type FieldInfo, protectedFieldReason } from "./protected-fields.ts";
@@ -55,7 +55,7 @@ export async function findElement(page: PageConnection, wanted: SeenElement, fra
 /** Describes a field. Its accessible name is added to the label. */
 export async function infoOf(page: PageConnection, element: PageElement): Promise<ElementInfo> {
   const { objectId, frame, name } = element;
-  const info = await on<ElementInfo>(page, element, "info");
+  const info = await onElement<ElementInfo>(page, element, "info");
   const { node } = await page.send("DOM.describeNode", { objectId }, frame.session);
   const type = lastingType(page, frame, node.backendNodeId, info.type);
   return { ...info, type, label: info.label.includes(name) ? info.label : `${info.label} ${name}`.trim() };
@@ -68,17 +68,17 @@ async function placeInFrame(page: PageConnection, element: PageElement): Promise
   let place = await stablePoint(page, element);
   if ("error" in place && place.error === "covered") {
     // Sticky headers and footers don't cover the middle of the viewport.
-    await on(page, element, "toMiddle");
+    await onElement(page, element, "toMiddle");
     place = await stablePoint(page, element);
   }
   if ("error" in place) throw new Error(place.error === "hidden" ? HIDDEN : COVERED);
   return place;
 }
 async function stablePoint(page: PageConnection, element: PageElement): Promise<Place> {
-  let place = await on<Place>(page, element, "point");
+  let place = await onElement<Place>(page, element, "point");
   for (let tries = 0; tries < 12; tries++) {
     await pause(50);
-    const now = await on<Place>(page, element, "point");
+    const now = await onElement<Place>(page, element, "point");
     const isStill = "error" in now ? "error" in place : !("error" in place) && now.x === place.x && now.y === place.y;
     place = now;
     if (isStill) break;
@@ -92,7 +92,7 @@ async function placeAround(page: PageConnection, frame: PageFrame, point: Point,
   let inner = frame;
   for (; inner.parent && !(inSession && inner.parent.session !== frame.session); inner = inner.parent) {
     const owner = { frame: inner.parent, objectId: await handleOf(page, inner.parent, inner.owner!), name: "" };
-    const around = await on<Place>(page, owner, "through", at.x, at.y);
+    const around = await onElement<Place>(page, owner, "through", at.x, at.y);
     if ("error" in around) throw new Error(COVERED);
     at = around;
   }
@@ -150,7 +150,7 @@ export const EMPTY_ELEMENT_TEXT: ElementText = {
 /** All text on an element and its accessible name. Secrets from fields are masked. */
 export async function readElementText(page: PageConnection, element: PageElement): Promise<ElementText> {
   const name = (await describe(page, element))?.name ?? "";
-  const { tellsField, holdsFields, ...found } = await on<ElementText & { tellsField: boolean; holdsFields: boolean }>(
+  const { tellsField, holdsFields, ...found } = await onElement<ElementText & { tellsField: boolean; holdsFields: boolean }>(
     page,
     element,
     "words",
@@ -183,7 +183,7 @@ export async function findReplacement(
   inside: Point,
   wanted: SeenElement,
 ): Promise<PageElement | null> {
-  if (await on<boolean>(page, element, "isThere")) return element;
+  if (await onElement<boolean>(page, element, "isThere")) return element;
   const { backendNodeId, frameId } = await nodeAt(page, element.frame, inside);
   if (frameId !== element.frame.id) return null;
   const found = { ...element, objectId: await handleOf(page, element.frame, backendNodeId) };
@@ -199,7 +199,7 @@ export async function textToSend(page: PageConnection, element: PageElement): Pr
   if (!objectId) return "";
   const field = { ...element, objectId, name: "" };
   field.name = (await describe(page, field))?.name ?? "";
-  return protectedFieldReason(await infoOf(page, field)) ? "" : on<string>(page, field, "value");
+  return protectedFieldReason(await infoOf(page, field)) ? "" : onElement<string>(page, field, "value");
 }
 
 export type Focus = { element: PageElement; info: ElementInfo; words: ElementText } | null;
@@ -237,7 +237,7 @@ export async function focusedElement(page: PageConnection, frames: readonly Page
     const { result } = await page.send("Runtime.evaluate", look, frame.session);
     if (!result.objectId) return null;
     const element: PageElement = { frame, objectId: await deepestFocused(page, frame, result.objectId), name: "" };
-    const info = await on<ElementInfo>(page, element, "info");
+    const info = await onElement<ElementInfo>(page, element, "info");
     if (!info.isFrame) {
       element.name = (await describe(page, element))?.name ?? "";
       const words = await readElementText(page, element).catch(() => EMPTY_ELEMENT_TEXT);

@@ -2,7 +2,7 @@
 
 import type { PageConnection } from "../page-connection.ts";
 import { typedSecrets } from "../typed-secrets.ts";
-import { handleOf, on } from "./on-element.ts";
+import { handleOf, onElement } from "./on-element.ts";
 import type { PageFrame } from "./page-frames.ts";
 import { createSecretMask, type FieldInfo, isSecretAnywhere, protectedFieldReason } from "./protected-fields.ts";
 
@@ -134,7 +134,7 @@ async function secretFieldsIn(
   before?: ReadonlyMap<number, string>,
 ) {
   const isInCodeRow = async (node: number) =>
-    on<boolean>(page, { frame, objectId: await handleOf(page, frame, node), name: "" }, "isInCodeRow");
+    onElement<boolean>(page, { frame, objectId: await handleOf(page, frame, node), name: "" }, "isInCodeRow");
   const found = await Promise.all(
     fields.map(async ({ node, value: now, isOneSign, info: seen }) => {
       // Check empty fields too: a password field must be recorded before the page changes its type.

@@ -27,7 +27,7 @@ type Collaborators = {
   engine: Pick<LocalEngine, "lendTools" | "events" | "feed">;
   questions: Questions;
   consent: SiteConsent;
-  showOnServer: Parameters<typeof createBrowserAgent>[0]["showOnServer"];
+  remoteSite: Parameters<typeof createBrowserAgent>[0]["remoteSite"];
   /** Whether a URL belongs to a project that a task runs. */
   isOwnProject: (url: string) => boolean;
   /** Whether a project that a task runs listens on a port of this computer. */
@@ -62,7 +62,7 @@ export function setUpBrowserAgent({
   engine,
   questions,
   consent,
-  showOnServer,
+  remoteSite: showOnServer,
   isOwnProject,
   isOwnPort,
   resolveToolDir,
@@ -75,7 +75,7 @@ export function setUpBrowserAgent({
     },
     permit: consent.permitAgentSite,
     access: consent.access,
-    showOnServer,
+    remoteSite: showOnServer,
     isOwnProject,
     async confirm(words) {
       const buttons = ["Allow once", "Don’t allow"];

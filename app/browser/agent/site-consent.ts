@@ -31,20 +31,20 @@ type Pending = { answer: Promise<boolean>; waiting: number; over: AbortControlle
 
 export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators) {
   let saved: Set<string> | null = null;
-  const always = () => {
+  const loadAlwaysSites = () => {
     saved ??= readAllowedSites(file.load());
     return saved;
   };
   /** Sites that are allowed until the engine stops. */
   const runSites = new Set<string>();
-  const questions = new Map<string, Pending>();
+  const siteQuestions = new Map<string, Pending>();
 
-  const allowed = () => new Set([...always(), ...runSites]);
+  const allowed = () => new Set([...loadAlwaysSites(), ...runSites]);
   const access = (url: string): Access => agentAccess(url, { appUrl, allowed: allowed() });
 
   function allow(sites: readonly string[], isPermanent: boolean) {
-    for (const site of sites) (isPermanent ? always() : runSites).add(site);
-    if (isPermanent) file.save(writeAllowedSites(always()));
+    for (const site of sites) (isPermanent ? loadAlwaysSites() : runSites).add(site);
+    if (isPermanent) file.save(writeAllowedSites(loadAlwaysSites()));
   }
 
   async function askAboutSite(site: string, signal: AbortSignal): Promise<boolean> {
@@ -83,14 +83,14 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
 
   /** Opens or joins the prompt about a site. Stops waiting when the tool call is cancelled. */
   async function answerAbout(site: string): Promise<boolean> {
-    let question = questions.get(site);
+    let question = siteQuestions.get(site);
     if (!question) {
       const over = new AbortController();
       const answer = askAboutSite(site, over.signal).finally(() => {
-        if (questions.get(site) === question) questions.delete(site);
+        if (siteQuestions.get(site) === question) siteQuestions.delete(site);
       });
       question = { answer, waiting: 0, over };
-      questions.set(site, question);
+      siteQuestions.set(site, question);
     }
     const asked = question;
     asked.waiting++;
@@ -99,7 +99,7 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
       if (--asked.waiting) return;
       asked.over.abort();
       // The next call opens a new prompt.
-      if (questions.get(site) === asked) questions.delete(site);
+      if (siteQuestions.get(site) === asked) siteQuestions.delete(site);
     };
     if (signal?.aborted) stopped();
     signal?.addEventListener("abort", stopped, { once: true });
@@ -173,8 +173,8 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
     /** Revokes all permissions. */
     forget() {
       runSites.clear();
-      always().clear();
-      file.save(writeAllowedSites(always()));
+      loadAlwaysSites().clear();
+      file.save(writeAllowedSites(loadAlwaysSites()));
     },
   };
 }

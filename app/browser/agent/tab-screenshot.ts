@@ -2,7 +2,7 @@
 
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import type { PageConnection } from "../page-connection.ts";
-import { handleOf, on, type PageElement } from "./on-element.ts";
+import { handleOf, onElement, type PageElement } from "./on-element.ts";
 import type { Point } from "./page-element.ts";
 import { framesOf, type PageFrame, readIn } from "./page-frames.ts";
 import { secretsOf } from "./page-secrets.ts";
@@ -49,7 +49,7 @@ async function takePicture(page: PageConnection, access: (url: string) => Access
   async function maskElements(): Promise<boolean> {
     const found = await elementsToMask(page, access);
     covered.push(...found);
-    return (await Promise.all(found.map((element) => on<boolean>(page, element, "cover")))).includes(true);
+    return (await Promise.all(found.map((element) => onElement<boolean>(page, element, "cover")))).includes(true);
   }
   try {
     await maskElements();
@@ -60,7 +60,7 @@ async function takePicture(page: PageConnection, access: (url: string) => Access
     }
     throw new Error("The page keeps rebuilding a field for secrets, so it can't be pictured now. Use read_page instead.");
   } finally {
-    await Promise.all(covered.map((element) => on(page, element, "uncover").catch(() => {})));
+    await Promise.all(covered.map((element) => onElement(page, element, "uncover").catch(() => {})));
   }
 }
 

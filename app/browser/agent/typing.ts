@@ -16,7 +16,7 @@ import {
   report,
 } from "./dispatch-input.ts";
 import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
-import { on, type PageElement } from "./on-element.ts";
+import { onElement, type PageElement } from "./on-element.ts";
 import { clean } from "./page-content.ts";
 import {
   CHANGED,
@@ -58,7 +58,7 @@ async function enterInto(
 ): Promise<string> {
   const { connection } = tab;
   if (SET_BY_VALUE.test(type)) {
-    if (await on<boolean>(connection, element, "set", text)) return "";
+    if (await onElement<boolean>(connection, element, "set", text)) return "";
     const form = {
       date: "2026-12-31",
       time: "13:45",
@@ -69,9 +69,9 @@ async function enterInto(
     }[type];
     fail(`The field did not take that value.${form ? ` Write it as ${form}.` : ""}`);
   }
-  const before = await on<string>(connection, element, "value");
-  const isCode = await on<boolean>(connection, element, "isCodeEditor");
-  if (!isPlaced && !(await on<boolean>(connection, element, "mark", clear))) {
+  const before = await onElement<string>(connection, element, "value");
+  const isCode = await onElement<boolean>(connection, element, "isCodeEditor");
+  if (!isPlaced && !(await onElement<boolean>(connection, element, "mark", clear))) {
     await pressKey(tab, parseKey("End") as Key);
   }
   // A code editor's text can be selected only with its own shortcuts.
@@ -81,23 +81,24 @@ async function enterInto(
   const reason = protectedFieldReason(await infoOf(connection, element));
   if (reason) fail(reason);
   // The page may have moved the focus to another field or frame.
-  if (!(await on<boolean>(connection, element, "isFocused"))) {
+  if (!(await onElement<boolean>(connection, element, "isFocused"))) {
     assertTabUnchanged(tab);
     fail("That field does not keep the focus. Nothing was typed.");
   }
-  await on(connection, element, "awaitInput");
+  await onElement(connection, element, "awaitInput");
   await announceAgent(tab.page, "writes");
-  if (!isCode || !(await on<boolean>(connection, element, "paste", text))) await connection.send("Input.insertText", { text });
+  if (!isCode || !(await onElement<boolean>(connection, element, "paste", text)))
+    await connection.send("Input.insertText", { text });
   let after = before;
   for (let waited = 0; waited < 400; waited += 50) {
     await pause(50);
-    after = (await on<string | null>(connection, element, "value")) ?? "";
+    after = (await onElement<string | null>(connection, element, "value")) ?? "";
     const isThere = isCode
       ? editorShowsText(after, text, clear ? before : "")
       : fieldContainsText(after, text, clear ? "" : before);
     if ((after !== before || clear) && isThere) return "";
   }
-  const taken = await on<string | null>(connection, element, "inputTaken");
+  const taken = await onElement<string | null>(connection, element, "inputTaken");
   if (!isCode && taken !== null && !after.trim() && fieldContainsText(taken, text, clear ? "" : before)) {
     return " The field took them and is empty again: read the page to see what it made of them.";
   }
@@ -110,7 +111,7 @@ async function enterInto(
 /** Whether the agent has placed the caret in this field. Typing then continues there. */
 async function hasPlacedCaret(tab: ActionContext, element: PageElement): Promise<boolean> {
   const last = lastInputs.get(tab.page);
-  return last?.visit === tab.visit && on<boolean>(tab.connection, element, "isPlaced", last.name);
+  return last?.visit === tab.visit && onElement<boolean>(tab.connection, element, "isPlaced", last.name);
 }
 
 export async function type(tab: ActionContext, { ref, text, clear, submit }: ToolArguments): Promise<ToolResult> {
@@ -140,14 +141,14 @@ export async function type(tab: ActionContext, { ref, text, clear, submit }: Too
     return failure(`${ref} is not a text field (it is ${info.tag || "something else"}). Use click for buttons and links.`);
   }
   const isPlaced = info.manyLines && clear !== true && (await hasPlacedCaret(tab, element));
-  if (!isPlaced && !(await on<boolean>(tab.connection, element, "focus")))
+  if (!isPlaced && !(await onElement<boolean>(tab.connection, element, "focus")))
     return failure("That field does not take the focus now.");
   const note = await enterInto(tab, element, info, text, clear === true, isPlaced);
   if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}`);
   try {
     await askIfRisky(tab, riskOfEnter(tab, { element, info, words: EMPTY_ELEMENT_TEXT }), element);
     // The focus may have moved while the prompt was open.
-    if (!(await on<boolean>(tab.connection, element, "focus"))) fail(CHANGED);
+    if (!(await onElement<boolean>(tab.connection, element, "focus"))) fail(CHANGED);
     assertTabUnchanged(tab);
   } catch (error) {
     return failure(`Typed the text, but did not press Enter: ${(error as Error).message}`);
@@ -166,7 +167,7 @@ export async function key(tab: ActionContext, { ref, key: name }: ToolArguments)
     const element = await elementOf(tab, ref);
     if ((await infoOf(tab.connection, element)).isFrame)
       fail("Keys go to what is inside a frame. Read the page and use a ref from there.");
-    if (!(await on<boolean>(tab.connection, element, "focus"))) return focusedElement(tab.connection, tab.frames);
+    if (!(await onElement<boolean>(tab.connection, element, "focus"))) return focusedElement(tab.connection, tab.frames);
     return { element, info: await infoOf(tab.connection, element), words: await readElementText(tab.connection, element) };
   };
   let focus = await look();

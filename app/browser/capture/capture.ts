@@ -10,7 +10,7 @@ import { isOnThisComputer } from "../addresses.ts";
 import { allowOpenedPort, type OutsideDecisions, useOutsideProxy } from "../outside-proxy.ts";
 import { scriptCall } from "../page-script.ts";
 import { type CaptureRequest, MAX_DIMENSION, MEDIA_TYPES, normalizeCaptureRequest } from "./capture-request.ts";
-import SETTLE from "./page/settle.js?raw";
+import SETTLE_SCRIPT from "./page/settle.js?raw";
 
 const PARTITION = "velmo-capture";
 /** For pages of this computer. The agent may have written them, so they reach only hosts that the person has allowed. */
@@ -157,7 +157,7 @@ async function run<Value>(page: WebContents, expression: string): Promise<Value>
 async function frame(page: WebContents, request: CaptureRequest): Promise<{ clip: Box; framed: CaptureResult["framed"] }> {
   const { selector, fullPage, width, height, padding, timeoutMs } = request;
   const settle = async (depth: number) => {
-    await run(page, scriptCall(SETTLE, ANIMATION_BUDGET_MS, depth));
+    await run(page, scriptCall(SETTLE_SCRIPT, ANIMATION_BUDGET_MS, depth));
     await pause(QUIET_MS);
   };
   await settle(fullPage ? MAX_DIMENSION : 0);

@@ -17,7 +17,7 @@ import { gradleSettings } from "./gradle-settings.ts";
 import { packageNames } from "./package-names.ts";
 import { androidRecipe } from "./recipe.ts";
 import { tryOnPhone } from "./try-on-phone.ts";
-import { carryCode, lastBuild, raiseExpoCode } from "./version-code.ts";
+import { carryVersionCode, lastBuild, raiseExpoCode } from "./version-code.ts";
 
 const GB = 1e9;
 const ACCOUNT = process.platform === "win32" ? "this Windows account" : "your account on this computer";
@@ -76,7 +76,7 @@ async function prepare(work: BuildWork): Promise<PreparedBuild> {
   const env = { ...work.env, ...gradle.env };
   const isGenerated = target.via === "expo" && (!existsSync(join(dir, "android")) || (await isIgnored(dir, "android/", env)));
   const buildDir = await buildFolder(work, isGenerated);
-  if (raised) carryCode(buildDir, raised);
+  if (raised) carryVersionCode(buildDir, raised);
   const recipe = androidRecipe(buildDir, target, { formats, clean, generated: clean && isGenerated });
   if (key.created) {
     warn(

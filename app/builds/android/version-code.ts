@@ -54,7 +54,7 @@ export function raiseExpoCode(dir: string, last: BuiltVersion | null): RaisedCod
  * Writes the raised version code into the generated Android project, if nothing else has changed. This avoids generating the project again,
  * which takes minutes.
  */
-export function carryCode(dir: string, { code, changedAt }: RaisedCode) {
+export function carryVersionCode(dir: string, { code, changedAt }: RaisedCode) {
   const file = join(dir, "android/app/build.gradle");
   const line = /^([ \t]*versionCode[ \t]+)\d+([ \t]*)$/m;
   const generatedAt = modifiedAt(file);

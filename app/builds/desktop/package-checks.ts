@@ -16,8 +16,8 @@ export type DesktopProblem = {
   isServer?: true;
 };
 
-const LOOPBACK = /\bhttps?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\])(?![\w.-])[^\s"'`)]*/i;
-const VELMO = new RegExp(
+const LOOPBACK_URL = /\bhttps?:\/\/(?:localhost|127\.0\.0\.1|0\.0\.0\.0|\[::1?\])(?![\w.-])[^\s"'`)]*/i;
+const VELMO_URL = new RegExp(
   `^(?:https?://(?:[\\w-]+\\.)*${new URL(PRODUCTION_SERVER).hostname.replaceAll(".", "\\.")}(?![\\w.-])|velmo://)`,
   "i",
 );
@@ -58,13 +58,13 @@ export function desktopAppProblems(dir: string, app: PackedApp, pages: readonly 
   const shown = loaded.flatMap((one) => ("page" in one ? [one.page && posix.relative(ROOT, one.page)] : []));
   const missing = new Set(shown.filter((page) => page !== null && app(page) === null));
 
-  const product = addresses.find((address) => address && VELMO.test(address));
+  const product = addresses.find((address) => address && VELMO_URL.test(address));
   if (product) {
     add(`the main process loads ${product}, which is Velmo, not this app`, "load the app's own built page with win.loadFile");
   }
   // A URL composed at run time could be any URL in the code.
   const texts = addresses.includes(null) ? scripts.map(({ code }) => code) : addresses;
-  const server = texts.flatMap((text) => LOOPBACK.exec(text!)?.[0] ?? [])[0];
+  const server = texts.flatMap((text) => LOOPBACK_URL.exec(text!)?.[0] ?? [])[0];
   if (server) {
     add(
       `the packaged app may load ${server}: if that is a development server, nothing runs there on the user's computer (a white window) or another app does`,

@@ -13,7 +13,7 @@ type Platform = {
 
 const ONE_FILE = ["binary_format/embed_pck=true", 'binary_format/architecture="x86_64"'];
 
-export const PLATFORMS: Readonly<Record<GameTarget, Platform>> = {
+export const GODOT_PRESETS: Readonly<Record<GameTarget, Platform>> = {
   web: {
     platform: "Web",
     folder: "web",
@@ -48,7 +48,7 @@ export const PLATFORMS: Readonly<Record<GameTarget, Platform>> = {
 export function godotPresetsFile(targets: readonly GameTarget[], appName: string): string {
   const base = fileBase(appName);
   const blocks = targets.map((target, index) => {
-    const { platform, folder, file, options } = PLATFORMS[target];
+    const { platform, folder, file, options } = GODOT_PRESETS[target];
     return [
       `[preset.${index}]`,
       "",

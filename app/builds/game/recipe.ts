@@ -2,7 +2,7 @@ import { join, posix } from "node:path";
 import { readText } from "../../common/read-text.ts";
 import { appIdentity, fileBase } from "../identity.ts";
 import type { BuildRecipe, GameTarget, RecipeStep } from "../types.ts";
-import { godotPresetsFile, PLATFORMS, type Preset, parsePresets } from "./presets.ts";
+import { GODOT_PRESETS, godotPresetsFile, type Preset, parsePresets } from "./presets.ts";
 
 /** Default folder for exports. All files in it were exported and may be overwritten. */
 export const EXPORTS = "dist/game";
@@ -27,7 +27,7 @@ export function defaultTargets(platform = process.platform): GameTarget[] {
 }
 
 /** Older versions of Godot call the Linux platform "Linux/X11". */
-const isFor = (preset: Preset, target: GameTarget) => preset.platform.split("/")[0] === PLATFORMS[target].platform;
+const isFor = (preset: Preset, target: GameTarget) => preset.platform.split("/")[0] === GODOT_PRESETS[target].platform;
 
 /**
  * Returns the preset's export path inside the project. Null for paths outside the project or in hidden folders: a downloaded project could
@@ -49,7 +49,7 @@ export function godotRecipe(dir: string, output: string, targets: readonly GameT
     if (!target) return [];
     const { name, exportPath: wanted } = preset;
     const place = safeExportPath(wanted);
-    const file = place ? posix.basename(place) : PLATFORMS[target].file(fileBase(appName));
+    const file = place ? posix.basename(place) : GODOT_PRESETS[target].file(fileBase(appName));
     const usual = `${EXPORTS}/${fileBase(name).toLowerCase()}/${file}`;
     return [{ name, target, wanted, place, usual, made: join(output, String(index), file) }];
   });
@@ -67,7 +67,7 @@ export function godotRecipe(dir: string, output: string, targets: readonly GameT
     writePresets,
     missing: targets
       .filter((target) => !presets.some((preset) => isFor(preset, target)))
-      .map((target) => PLATFORMS[target].platform),
+      .map((target) => GODOT_PRESETS[target].platform),
     forMac: exported.some(({ target }) => target === "macos"),
   };
 }

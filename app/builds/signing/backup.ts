@@ -9,7 +9,7 @@ import { isRecord } from "../../common/is-record.ts";
 import { readJson } from "../../common/read-json.ts";
 import type { KeyCopies } from "./key-copies.ts";
 import { ALIAS, type KeyPair, type KeySecrets, keyPaths, placeKey, readKeyPassword, writeKeyPassword } from "./key-files.ts";
-import { fingerprintOf, openKey, Unreadable } from "./open-key.ts";
+import { keySha256, openKey, Unreadable } from "./open-key.ts";
 
 const MIN_PASSPHRASE = 8;
 const FORMAT = { format: "velmo-upload-key", version: 1 };
@@ -131,7 +131,7 @@ async function opens({ p12, password }: KeyPair, env: NodeJS.ProcessEnv): Promis
   try {
     const file = join(folder, "upload.p12");
     writeFileSync(file, p12, { mode: 0o600 });
-    return (await fingerprintOf(file, password, env)) !== null;
+    return (await keySha256(file, password, env)) !== null;
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }

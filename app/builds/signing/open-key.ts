@@ -11,7 +11,7 @@ export class Unreadable extends Error {}
 export const withPassword = (env: NodeJS.ProcessEnv, password: string) => ({ ...env, VELMO_KEY_PASSWORD: password });
 
 /** Returns the certificate fingerprint of a key pair. Null if the password is wrong or the file contains no certificate. */
-export async function fingerprintOf(file: string, password: string, env: NodeJS.ProcessEnv): Promise<string | null> {
+export async function keySha256(file: string, password: string, env: NodeJS.ProcessEnv): Promise<string | null> {
   const listing = ["-list", "-v", "-storetype", "PKCS12", "-keystore", file, "-alias", ALIAS];
   try {
     const { stdout } = await run("keytool", [...listing, "-storepass:env", "VELMO_KEY_PASSWORD"], {
@@ -38,7 +38,7 @@ export async function openKey(
   }
   try {
     const { password, plain } = readKeyPassword(props, { secrets });
-    const sha256 = await fingerprintOf(file, password, env);
+    const sha256 = await keySha256(file, password, env);
     return sha256
       ? { password, plain, sha256 }
       : new Unreadable(`${file} does not open with its password; restore it from your backup.`);

@@ -2,7 +2,7 @@
 import { readFile } from "node:fs/promises";
 import { isInsideFolder } from "../../common/inside-folder.ts";
 import { isRecord } from "../../common/is-record.ts";
-import { isThisComputerHost } from "../../common/loopback.ts";
+import { isLoopbackHost } from "../../common/loopback.ts";
 
 export const TOOLCHAINS_MANIFEST_PATH = "/downloads/toolchains.json";
 const ANSWER_WITHIN = 10_000;
@@ -85,7 +85,7 @@ export function validateManifest(value: unknown, { shipped, loopback = false }: 
   const checkArchive = (one: Archive, id: string) => {
     demand(isRecord(one) && isText(one.url) && URL.canParse(one.url), `${id}: an address`);
     const { protocol, hostname } = new URL(one.url);
-    demand(protocol === "https:" || (loopback && protocol === "http:" && isThisComputerHost(hostname)), `${id}: ${one.url}`);
+    demand(protocol === "https:" || (loopback && protocol === "http:" && isLoopbackHost(hostname)), `${id}: ${one.url}`);
     const digests = DIGESTS.filter((name) => one[name] !== undefined);
     demand(digests.length <= 1 && digests.every((name) => /^[\da-f]{40,128}$/i.test(one[name]!)), `${id}: a digest`);
     demand(optional(one.size, isBytes) && isRecord(one.layout), `${id}: a size or layout`);

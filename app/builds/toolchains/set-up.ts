@@ -25,7 +25,7 @@ export function setUpToolchains({ windows, engine, questions, appUrl, folder, ca
   const log = (line: string) => console.log(`[velmo] ${line}`);
   applyToolchains(root);
   const shippedFile = join(folder, "downloads-manifest/toolchains.json");
-  const tools = createToolchainTools({
+  const toolchainTools = createToolchainTools({
     root,
     catalog: () => loadCatalog({ shippedFile, appUrl, log, loopback: !app.isPackaged }),
     ask: questions.askOneAtATime,
@@ -40,10 +40,16 @@ export function setUpToolchains({ windows, engine, questions, appUrl, folder, ca
   engine.lendTools({
     key: "velmo_toolchains",
     label: "toolchain tools",
-    spec: { name: "velmo-toolchains", title: "Velmo toolchains", version: app.getVersion(), tools: TOOLS, call: tools.call },
+    spec: {
+      name: "velmo-toolchains",
+      title: "Velmo toolchains",
+      version: app.getVersion(),
+      tools: TOOLS,
+      call: toolchainTools.call,
+    },
   });
   return {
-    ensure: tools.ensure,
+    ensure: toolchainTools.ensure,
     /**
      * Installs Node.js for a project that needs it. `problem` is a message for the person if that failed and they can do something about
      * it.
@@ -51,7 +57,7 @@ export function setUpToolchains({ windows, engine, questions, appUrl, folder, ca
     async installNode({ project, ...asked }: NodeWanted): Promise<{ problem?: string }> {
       // Name the project: the person may be looking at another one.
       const reason = `The project “${project}” runs on Node.js.`;
-      const { declined, problem } = await tools.ensure(["node"], { reason, ...asked });
+      const { declined, problem } = await toolchainTools.ensure(["node"], { reason, ...asked });
       if (declined) {
         return {
           problem: "This project needs Node.js, which isn’t installed. Run it again, and Velmo asks whether to install it.",

@@ -40,7 +40,7 @@ export type Privacy = {
   read: (folder: string) => Promise<AccessList>;
 };
 
-export const windowsPrivacy: Privacy = {
+export const windowsPrivateDir: Privacy = {
   async restrict(folder) {
     const user = await currentUserSid();
     if (!user) throw new Error("whoami did not give this user's SID");

@@ -10,10 +10,10 @@ import { isRecord } from "../../common/is-record.ts";
 import { readJson } from "../../common/read-json.ts";
 import { sha256 } from "../../common/sha256.ts";
 import { run, ToolFailure } from "../signing/run.ts";
-import { claimFolder, type Privacy, windowsPrivacy } from "./private-folder.ts";
+import { claimFolder, type Privacy, windowsPrivateDir } from "./private-folder.ts";
 
-const LONGEST_PROJECT = 40;
-const LONGEST_GRADLE_HOME = 24;
+const SHORT_PATH_MAX = 40;
+const GRADLE_HOME_MAX = 24;
 const MIRROR_KEEP_MS = 30 * 24 * 60 * 60_000;
 const MIRROR_MARKER = ".velmo-mirror.json";
 const GRADLE_MARKER = ".velmo-gradle-home.json";
@@ -33,11 +33,11 @@ type Options = {
 export type ShortFolders = ReturnType<typeof createShortFolders>;
 
 export function createShortFolders(options: Options = {}) {
-  const { rootOf = topOfDrive, privacy = windowsPrivacy, copy = robocopy, now = Date.now } = options;
+  const { rootOf = topOfDrive, privacy = windowsPrivateDir, copy = robocopyMirror, now = Date.now } = options;
 
   /** Returns a short Gradle home if the given path is too long, and a note for the build log. */
-  async function gradleHome(long: string): Promise<{ home: string; note: string | null }> {
-    if (long.length <= LONGEST_GRADLE_HOME) return { home: long, note: null };
+  async function resolveGradleHome(long: string): Promise<{ home: string; note: string | null }> {
+    if (long.length <= GRADLE_HOME_MAX) return { home: long, note: null };
     const home = join(rootOf(long), "g");
     const marker = join(home, GRADLE_MARKER);
     try {
@@ -58,7 +58,7 @@ export function createShortFolders(options: Options = {}) {
    * aren't copied, and the copy keeps its own. Throws if the copy's path is in use.
    */
   async function buildFolder(dir: string, { always, without }: { always: boolean; without: readonly string[] }) {
-    if (!always && dir.length <= LONGEST_PROJECT) return { dir, note: null };
+    if (!always && dir.length <= SHORT_PATH_MAX) return { dir, note: null };
     const root = rootOf(dir);
     const mirror = join(root, sha256(dir.toLowerCase()).slice(0, 8));
     const isNew = !(await holdsAnything(mirror));
@@ -69,19 +69,19 @@ export function createShortFolders(options: Options = {}) {
     }
     await writeMarker(join(mirror, MIRROR_MARKER), { source: dir, usedAt: new Date(now()).toISOString() });
     await copy(dir, mirror, without);
-    await removeUnused(root).catch(() => {});
+    await pruneMirrors(root).catch(() => {});
     const what = "a copy of this folder kept for builds (Windows: long paths, and the live preview's open files)";
     return { dir: mirror, note: `building in ${mirror}, ${what}; the APK and AAB come back to dist/ here` };
   }
 
-  async function removeUnused(root: string) {
+  async function pruneMirrors(root: string) {
     for (const name of await readdir(root)) {
       const usedAt = Date.parse(String(markerOf(join(root, name)).usedAt));
       if (now() - usedAt > MIRROR_KEEP_MS) await rm(join(root, name), { recursive: true });
     }
   }
 
-  return { gradleHome, buildFolder };
+  return { gradleHome: resolveGradleHome, buildFolder };
 }
 
 const topOfDrive = (path: string) => win32.join(win32.parse(path).root, "velmo-b");
@@ -99,7 +99,7 @@ const writeMarker = (file: string, marker: object) => writeFile(file, `${JSON.st
 const ROBOCOPY_FAILED = 8;
 const COPY_TIMEOUT_MS = 15 * 60_000;
 
-const robocopy: Copy = async (from, to, without) => {
+const robocopyMirror: Copy = async (from, to, without) => {
   const kept = [from, to].flatMap((folder) => without.map((name) => win32.join(folder, name)));
   const quietly = ["/R:1", "/W:1", "/NFL", "/NDL", "/NJH", "/NJS", "/NP"];
   const args = [from, to, "/MIR", "/XJ", ...quietly, "/XD", ...kept, "/XF", MIRROR_MARKER];

@@ -20,7 +20,7 @@ export function setUpActivity({ windows, engine }: Collaborators) {
     },
     taskOf: feed.turns.taskOf,
     isStopped: feed.turns.isStopped,
-    sessionForRemote: feed.turns.onlyWorking,
+    sessionForRemote: feed.turns.busySessionId,
   });
   feed.on("event", (event) => {
     entries.engine(event);

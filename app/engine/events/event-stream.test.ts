@@ -76,7 +76,7 @@ test("the stream reconnects after a break and to another engine, and drops only 
 
   const next = await engineServer();
   origin = next.origin;
-  stream.restart();
+  stream.serverRestarted();
   await expect.poll(() => next.streams.length).toBe(1);
   engine.send({ type: "old" });
   next.send({ type: "new" });

@@ -65,7 +65,7 @@ export function createEngineStream({ engine, onConnected, onEvent, onSilence = (
     }
   }
 
-  function follow() {
+  function followEvents() {
     if (running) return;
     running = new AbortController();
     void loop(running);
@@ -77,12 +77,12 @@ export function createEngineStream({ engine, onConnected, onEvent, onSilence = (
   }
 
   return {
-    follow,
+    follow: followEvents,
     stop,
     /** Connects to the stream of a new engine. */
-    restart() {
+    serverRestarted() {
       stop();
-      follow();
+      followEvents();
     },
     /** Returns the time in ms since the last event, or 0 while no stream is read. */
     quietFor: () => (running ? performance.now() - lastEventAt : 0),

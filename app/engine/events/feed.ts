@@ -113,7 +113,7 @@ export function createEngineFeed({ client, onSilence, screen = () => true, onGap
     isResponding,
     /** Connects to the event stream of an engine that has just started. */
     start() {
-      stream.restart();
+      stream.serverRestarted();
       setSilentChecks(0);
       quietCheck ??= setInterval(checkQuietStream, QUIET_CHECK).unref();
       heartbeatCheck ??= setInterval(

@@ -5,7 +5,7 @@ import { createToolCallOrigins } from "./tool-call-origin.ts";
 
 test("a tool call is attributed to its task also if the engine's event arrives late, and for tools that the call runs", async () => {
   const events = new EventEmitter();
-  const turns = { on() {}, onlyWorking: () => null, working: () => ["ses_a", "ses_b"], taskOf: (id: string) => id };
+  const turns = { on() {}, busySessionId: () => null, working: () => ["ses_a", "ses_b"], taskOf: (id: string) => id };
   const taskOf = createToolCallOrigins({ on: events.on.bind(events), turns } as never);
   const args = { url: "https://example.com" };
   const call = { tool: "navigate", args };
@@ -29,7 +29,7 @@ test("a tool call is attributed to its task also if the engine's event arrives l
 
 test("the same call of two tasks is attributed to each of them, unless both start at the same moment", async () => {
   const events = new EventEmitter();
-  const turns = { on() {}, onlyWorking: () => null, working: () => ["ses_a", "ses_b"], taskOf: (id: string) => id };
+  const turns = { on() {}, busySessionId: () => null, working: () => ["ses_a", "ses_b"], taskOf: (id: string) => id };
   const taskOf = createToolCallOrigins({ on: events.on.bind(events), turns } as never);
   const tell = (sessionID: string, status: string) => {
     const part = { type: "tool", tool: "velmo_read_page", state: { status, input: {} }, sessionID, callID: "1" };
@@ -52,8 +52,8 @@ test("the same call of two tasks is attributed to each of them, unless both star
 test("late events don't swap the same call of two tasks, and a call of the only working task takes its own event", async () => {
   const events = new EventEmitter();
   let working = ["ses_a"];
-  const onlyWorking = () => (working.length === 1 ? working[0] : null);
-  const turns = { on() {}, onlyWorking, working: () => working, taskOf: (id: string) => id };
+  const busySessionId = () => (working.length === 1 ? working[0] : null);
+  const turns = { on() {}, busySessionId, working: () => working, taskOf: (id: string) => id };
   const taskOf = createToolCallOrigins({ on: events.on.bind(events), turns } as never);
   const tell = (sessionID: string, tool: string, status = "running") => {
     const part = { type: "tool", tool: `velmo_${tool}`, state: { status, input: {} }, sessionID, callID: tool };

@@ -49,7 +49,7 @@ export function createToolCallOrigins(feed: Pick<EngineFeed, "on" | "turns">) {
   const unmatchedEvents = (call: Call) => [...running.values()].filter((event) => !event.isMatched && isEventOf(call, event));
 
   async function findTask(call: Call): Promise<string | null> {
-    const only = feed.turns.onlyWorking();
+    const only = feed.turns.busySessionId();
     if (only) {
       const event = unmatchedEvents(call).find(({ task }) => task === only);
       if (event) event.isMatched = true;

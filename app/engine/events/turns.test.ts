@@ -25,7 +25,7 @@ test("a task's turn lasts while any of its subagents works", () => {
   status("ses_3", "busy");
   tell("session.error", "ses_3", { error: { name: "ProviderError" } });
   status("ses_1", "idle");
-  expect([turns.taskOf("ses_3"), turns.onlyWorking()]).toEqual(["ses_1", "ses_1"]);
+  expect([turns.taskOf("ses_3"), turns.busySessionId()]).toEqual(["ses_1", "ses_1"]);
   expect(notes).toEqual(["ses_1 began in /shop"]);
   status("ses_3", "idle");
   expect(notes.slice(1)).toEqual(["ses_1 ended: completed"]);

@@ -161,7 +161,7 @@ export function createTurns() {
     /** Returns the tasks that are working. */
     working: () => [...turns.keys()],
     /** Returns the working task, or null if none or several are working. */
-    onlyWorking: () => (turns.size === 1 ? [...turns.keys()][0]! : null),
+    busySessionId: () => (turns.size === 1 ? [...turns.keys()][0]! : null),
     /** Returns the tasks in this folder that had events since the application started. */
     seenIn: (dir: string) => [...statuses.keys()].filter((id) => !openers.has(id) && isIn(id, dir)),
     /** Returns the last known status of each session in a folder. */

@@ -19,16 +19,16 @@ type Collaborators = {
 };
 
 export function createMessageScope({ file, instructionGroups, hasServers, lentTools }: Collaborators) {
-  const usedGroups = new UsedGroups(file);
+  const groupsUsed = new UsedGroups(file);
 
   function scoped(sessionId: string, message: unknown, folder: string | null): unknown {
     const { body, chosen } = scopePrompt(message, {
       instructions: instructionGroups(),
-      before: usedGroups.get(sessionId),
+      before: groupsUsed.get(sessionId),
       hasServers: hasServers(),
       isLent: (prefix) => lentTools().some((key) => `${key}_` === prefix),
     });
-    usedGroups.set(sessionId, chosen);
+    groupsUsed.set(sessionId, chosen);
     const notes = folder && projectNotes(folder);
     if (!notes || !isRecord(body)) return body;
     return { ...body, system: [body.system, notes].filter(Boolean).join("\n\n") };

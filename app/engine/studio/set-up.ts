@@ -1,7 +1,7 @@
 /** Connects the studio to the coding engine: its requests and the events that it gets. */
 import { join } from "node:path";
 import { app } from "electron";
-import { type EngineEvent, STUDIO_EVENTS, type StudioEvent } from "../../bridge/engine-events.ts";
+import { type EngineEvent, STUDIO_EVENT_TYPES, type StudioEvent } from "../../bridge/engine-events.ts";
 import { JsonFile } from "../../common/json-file.ts";
 import type { Windows } from "../../window/main-window.ts";
 import type { LocalEngine } from "../set-up.ts";
@@ -66,4 +66,4 @@ export function setUpEngineBridge({ windows, engine, folders }: Collaborators): 
 }
 
 const isForStudio = (event: EngineEvent): event is Exclude<EngineEvent, { type: "file.edited" }> =>
-  (STUDIO_EVENTS as readonly string[]).includes(event.type);
+  (STUDIO_EVENT_TYPES as readonly string[]).includes(event.type);

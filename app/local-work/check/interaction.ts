@@ -28,7 +28,7 @@ export type InteractionReport =
       /** Errors in the page's console. */
       problems: string[];
       /** Requests to the app's backend that failed. */
-      failedCalls: string[];
+      rpcErrors: string[];
       /** No request that the click caused was blocked. */
       isAnswered: boolean;
       /** The page keeps changing by itself. */
@@ -49,7 +49,7 @@ export function interpretInteraction(value: unknown): Interaction {
 
   const { label, filled, noticed, isAnswered, restless } = report;
   const pressing = `Pressing ${label ? `"${label}"` : "the main button"}${filled.length ? ` after filling in ${filled.join(", ")}` : ""}`;
-  const failedCalls = [...report.failedCalls, ...report.problems.filter((problem) => BACKEND.test(problem))];
+  const failedCalls = [...report.rpcErrors, ...report.problems.filter((problem) => BACKEND.test(problem))];
   const problems = report.problems.filter((problem) => !BACKEND.test(problem));
   const findings: InteractionFinding[] = [];
   if (failedCalls.length) {

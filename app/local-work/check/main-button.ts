@@ -5,7 +5,7 @@ import type { VisibleContent } from "./blank-page-check.ts";
 import type { HiddenPage } from "./hidden-page.ts";
 import { type InteractionReport, interpretInteraction, type Prepared } from "./interaction.ts";
 import { missingValue } from "./missing-values.ts";
-import INTERACT from "./page/interact.js?raw";
+import INTERACTION_SCRIPT from "./page/interact.js?raw";
 import LOOK from "./page/visible-content.js?raw";
 import { changedParts, type Picture } from "./screenshot-diff.ts";
 
@@ -32,7 +32,7 @@ export async function pressMainButton(
   await page.resize(1280, 800);
   page.holdBack();
   const earlier = errors.length;
-  const prepared = (await page.run(INTERACT)) as Prepared;
+  const prepared = (await page.run(INTERACTION_SCRIPT)) as Prepared;
   if (!prepared.found) return interpretInteraction(prepared satisfies InteractionReport);
   const { label, isPressable, filled, guessed, restless, answersTyping } = prepared;
   /** Returns texts of the page that contain a missing value. */
@@ -94,7 +94,7 @@ export async function pressMainButton(
     filled,
     noticed,
     problems: errors.slice(earlier).map((error) => error.split(/\s+at __velmoPress/)[0]!),
-    failedCalls: isExcused ? [] : pressed.failedCalls,
+    rpcErrors: isExcused ? [] : pressed.failedCalls,
     // Forms that the browser itself would send are blocked in the page.
     isAnswered: !heldBack.length && !noticed.includes("a form"),
     restless: restless || moving.size > 0,

@@ -11,8 +11,8 @@ import { type HiddenPage, openHiddenPage } from "./hidden-page.ts";
 import { interactionErrorLines } from "./interaction.ts";
 import { type Heard, pressMainButton } from "./main-button.ts";
 import { createWrittenWords } from "./missing-values.ts";
-import MEASURE from "./page/measure.js?raw";
-import STYLING from "./page/styling.js?raw";
+import MEASURE_SCRIPT from "./page/measure.js?raw";
+import UTILITY_PROBE_SCRIPT from "./page/styling.js?raw";
 import LOOK from "./page/visible-content.js?raw";
 import { type FailedRequest, type Measures, qualityFindings, VIEWPORTS } from "./quality.ts";
 import { utilityStylingProblem } from "./styling.ts";
@@ -221,7 +221,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   async function use(page: HiddenPage, missing: Missing, heard: Pick<Heard, "errors" | "doubts" | "setAside">): Promise<Used> {
     const used: Used = {};
     await optional("styling", async () => {
-      const problem = utilityStylingProblem(await page.read(STYLING));
+      const problem = utilityStylingProblem(await page.read(UTILITY_PROBE_SCRIPT));
       // If a script creates the stylesheet in the page, that script comes from the internet.
       if (problem) (missing.needed ? doubts : errors).push(problem);
     });
@@ -342,7 +342,7 @@ async function measure(page: HiddenPage, failed: FailedRequest[], isPlain: boole
     const label = `${name} ${width}px`;
     try {
       if (await page.resize(width, height)) await pause(SETTLE_MS);
-      const measures = (await page.read(MEASURE)) as Measures;
+      const measures = (await page.read(MEASURE_SCRIPT)) as Measures;
       // The project's own server program receives what forms send.
       measured[label] = isPlain ? measures : { ...measures, ownForms: [] };
     } catch (error) {

@@ -1,6 +1,6 @@
 /** Keeps a previewed app on pages of this computer. All other pages open in the browser. */
 import type { WebContents } from "electron";
-import { isThisComputerAppUrl } from "../../bridge/page-input.ts";
+import { isLoopbackAppUrl } from "../../bridge/page-input.ts";
 import { trackUserActivation } from "../../browser/user-activation.ts";
 
 const ABORTED = -3;
@@ -20,7 +20,7 @@ export function guardPreview(page: WebContents, { openFromPreview, failed, httpE
     return { action: "deny" };
   });
   const keepInside = (event: { url: string; isMainFrame?: boolean; preventDefault: () => void }) => {
-    if (event.isMainFrame === false || isThisComputerAppUrl(event.url)) return;
+    if (event.isMainFrame === false || isLoopbackAppUrl(event.url)) return;
     event.preventDefault();
     openFromPreview(page, event.url);
   };

@@ -1,11 +1,11 @@
 /** Pages of the person's servers in the Preview: one overlay view for each window, without access to the studio. */
 import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
-import type { LiveSite, LiveSiteAction, Rectangle, Result } from "../../bridge/records.ts";
+import type { LiveSiteAction, Rectangle, RemotePreviewState, Result } from "../../bridge/records.ts";
 import { isFormResponse, reloadForPerson, trackFormSubmissions } from "../../browser/form-resubmission.ts";
 import { runPageScripts } from "../../browser/page-connection.ts";
 import { handleShortcuts } from "../../browser/page-shortcuts.ts";
-import { guardPopups, popupAnswer } from "../../browser/popups.ts";
+import { guardPopups, popupResponse } from "../../browser/popups.ts";
 import type { ServerRecord } from "../../remote/server-profile.ts";
 import { createReloadDebouncer, describeLoadFailure, isSameSite } from "../../remote/site-address.ts";
 import { attachOverlay, CARD_CORNERS, detachOverlay, isOverlayAttached } from "../../window/overlay-view.ts";
@@ -25,7 +25,7 @@ const SETTLES_MS = 400;
 /** URLs of a view before its first page has loaded. */
 const NOWHERE = ["", "about:blank"];
 
-type Shown = Pick<LiveSite, "hostId" | "hostName" | "url" | "tunnel" | "error" | "status">;
+type Shown = Pick<RemotePreviewState, "hostId" | "hostName" | "url" | "tunnel" | "error" | "status">;
 type LivePage = Shown & {
   view: WebContentsView;
   rect: Rectangle | null;
@@ -51,10 +51,10 @@ type Collaborators = {
   zoomOf: (window: BaseWindow) => number;
   /** Returns the server that is known to serve a URL. */
   siteFor: (url: string) => Pick<ServerRecord, "id"> | null;
-  stagingOf: (hostId: string) => Pick<LiveSite, "staging" | "deployed" | "stages" | "busy">;
+  stagingOf: (hostId: string) => Pick<RemotePreviewState, "staging" | "deployed" | "stages" | "busy">;
   /** Returns the same page in the staging copy that is shown, or null if the URL isn't a page of its live site. */
-  pageInCopy: (page: Pick<LiveSite, "hostId" | "url" | "tunnel">, url: string) => string | null;
-  showsCopy: (page: Pick<LiveSite, "hostId" | "tunnel">) => boolean;
+  pageInCopy: (page: Pick<RemotePreviewState, "hostId" | "url" | "tunnel">, url: string) => string | null;
+  showsCopy: (page: Pick<RemotePreviewState, "hostId" | "tunnel">) => boolean;
   /** Called when the person clicks a button for the staging copy. "hard-reload" restarts the copy's web server. */
   stagingAction: (window: BaseWindow, action: LiveSiteAction) => void;
   /** Asks whether a form may be sent again, which a reload does. */
@@ -63,7 +63,7 @@ type Collaborators = {
   mayLeave: (window: BaseWindow) => Promise<boolean>;
   openFromPreview: (page: WebContents, url: string) => void;
   openOutside: (url: string) => void;
-  tell: (window: BaseWindow, state: LiveSite | null) => void;
+  tell: (window: BaseWindow, state: RemotePreviewState | null) => void;
 };
 
 export function createLivePages({
@@ -89,7 +89,7 @@ export function createLivePages({
 
   const isEndedCopy = ({ isCopy, hostId }: LivePage) => isCopy && stagingOf(hostId).staging === null;
 
-  function state(window: BaseWindow): LiveSite | null {
+  function remotePreviewState(window: BaseWindow): RemotePreviewState | null {
     const live = pageOf(window);
     if (!live) return null;
     const { hostId, hostName, tunnel, error, status, view } = live;
@@ -110,8 +110,8 @@ export function createLivePages({
       endedCopy: isEndedCopy(live),
     };
   }
-  const changed = (window: BaseWindow) => {
-    if (!window.isDestroyed()) tell(window, state(window));
+  const emitRemotePreview = (window: BaseWindow) => {
+    if (!window.isDestroyed()) tell(window, remotePreviewState(window));
   };
 
   function load(live: LivePage, url: string) {
@@ -131,7 +131,7 @@ export function createLivePages({
       else {
         page.stop();
         Object.assign(live, { error: describeLoadFailure(TOO_MANY_REDIRECTS), status: null, redirects: 0 });
-        changed(window);
+        emitRemotePreview(window);
       }
       return true;
     }
@@ -140,7 +140,7 @@ export function createLivePages({
     });
     page.setWindowOpenHandler(({ url, disposition }) => {
       // A sign-in window needs access to the page that opened it.
-      if (disposition === "new-window") return popupAnswer(page, url);
+      if (disposition === "new-window") return popupResponse(page, url);
       if (staysInCopy(url)) return { action: "deny" };
       if (staysHere(url)) load(live, url);
       else open.openFromPreview(page, url);
@@ -164,7 +164,7 @@ export function createLivePages({
   function follow(window: BaseWindow, live: LivePage) {
     const page = live.view.webContents;
     const isChanged = () => {
-      if (pages.get(window) === live) changed(window);
+      if (pages.get(window) === live) emitRemotePreview(window);
     };
     page.on("did-start-loading", () => {
       live.error = null;
@@ -222,7 +222,7 @@ export function createLivePages({
     return gone;
   }
 
-  function place(window: BaseWindow, rect: Rectangle | null) {
+  function placeRemotePreview(window: BaseWindow, rect: Rectangle | null) {
     const live = pageOf(window);
     if (!live) return;
     live.rect = rect;
@@ -252,7 +252,7 @@ export function createLivePages({
       reload,
     };
     if (before) end(window, before);
-    else window.once("closed", () => close(window));
+    else window.once("closed", () => closeRemotePreview(window));
     pages.set(window, live);
     trackFormSubmissions(view.webContents);
     handleShortcuts(view.webContents, () => reloadAsked(window, live));
@@ -261,24 +261,29 @@ export function createLivePages({
     // Events of an empty page would clear the error.
     if (!live.unseen) follow(window, live);
     // The studio's page reports the position only when it changes.
-    place(window, before?.rect ?? null);
+    placeRemotePreview(window, before?.rect ?? null);
     return live;
   }
 
-  function close(window: BaseWindow) {
+  function closeRemotePreview(window: BaseWindow) {
     const live = pages.get(window);
     if (!live) return;
     end(window, live);
-    changed(window);
+    emitRemotePreview(window);
   }
 
   return {
-    state,
-    place,
-    close,
+    state: remotePreviewState,
+    place: placeRemotePreview,
+    close: closeRemotePreview,
 
     /** Shows a URL of a server in the window that the agent works in. With an `error`, shows that in place of a page. */
-    open({ id, name }: ServerRecord, url: string, tunnel: LiveSite["tunnel"] = null, error: string | null = null): Result {
+    openRemotePreview(
+      { id, name }: ServerRecord,
+      url: string,
+      tunnel: RemotePreviewState["tunnel"] = null,
+      error: string | null = null,
+    ): Result {
       const window = agentWindow();
       if (!window) return { ok: false, error: "Velmo has no open window to show the page in." };
       const shown: Shown = { hostId: id, hostName: name, url, tunnel, error, status: null };
@@ -290,7 +295,7 @@ export function createLivePages({
       live.isCopy = live.unseen || showsCopy(shown);
       live.redirects = 0;
       if (!error) load(live, url);
-      changed(window);
+      emitRemotePreview(window);
       return { ok: true };
     },
 
@@ -298,7 +303,7 @@ export function createLivePages({
      * Called when a file on the server was changed. Reloads the server's pages shortly after the last change. Returns whether a page wasn't
      * reloaded because that would send a form again.
      */
-    filesChanged({ id }: Pick<ServerRecord, "id">): boolean {
+    remoteFilesChanged({ id }: Pick<ServerRecord, "id">): boolean {
       const shown = [...pages.values()].filter(({ hostId }) => hostId === id);
       for (const live of shown) {
         live.reload.trigger();
@@ -310,13 +315,13 @@ export function createLivePages({
 
     /** Called when the state of a server's staging copy has changed. */
     stagingChanged(id: string) {
-      for (const [window, live] of pages) if (live.hostId === id) changed(window);
+      for (const [window, live] of pages) if (live.hostId === id) emitRemotePreview(window);
     },
 
     /** Returns the server's page in the window that the agent works in. */
-    showing(id: string): Pick<LiveSite, "url" | "tunnel"> | null {
+    showing(id: string): Pick<RemotePreviewState, "url" | "tunnel"> | null {
       const window = agentWindow();
-      const shown = window && state(window);
+      const shown = window && remotePreviewState(window);
       return shown?.hostId === id ? shown : null;
     },
 
@@ -329,7 +334,7 @@ export function createLivePages({
     /** Closes all pages and their windows, so that none can store its sign-in again. Returns a function that loads them again. */
     async unload() {
       const open = [...pages].flatMap(([window, live]) =>
-        live.unseen ? [] : [{ window, live, url: state(window)?.url ?? live.url }],
+        live.unseen ? [] : [{ window, live, url: remotePreviewState(window)?.url ?? live.url }],
       );
       await Promise.race([Promise.all(open.map(({ live }) => ended(live))), pause(2_000)]);
       return () => {
@@ -338,7 +343,7 @@ export function createLivePages({
           const again = make(window, { ...live, url, error: null, status: null });
           again.isCopy = live.isCopy;
           load(again, url);
-          changed(window);
+          emitRemotePreview(window);
         }
       };
     },
@@ -350,7 +355,7 @@ export function createLivePages({
       if (staged) return stagingAction(window, staged);
       const page = live.view.webContents;
       const { navigationHistory: history } = page;
-      const settle = () => void setTimeout(() => changed(window), SETTLES_MS);
+      const settle = () => void setTimeout(() => emitRemotePreview(window), SETTLES_MS);
       if (action === "back" && history.canGoBack()) {
         history.goBack();
         settle();
@@ -359,8 +364,8 @@ export function createLivePages({
         settle();
       } else if (action === "reload") reloadAsked(window, live);
       else if (action === "hard-reload") reloadAsked(window, live, () => reloadWhole(window, live));
-      else if (action === "external") open.openOutside(state(window)?.url ?? live.url);
-      else if (action === "close") close(window);
+      else if (action === "external") open.openOutside(remotePreviewState(window)?.url ?? live.url);
+      else if (action === "close") closeRemotePreview(window);
     },
   };
 }

@@ -39,7 +39,13 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
     });
   }
 
-  const { open, filesChanged, showing, stagingChanged, ...pages } = createLivePages({
+  const {
+    openRemotePreview: open,
+    remoteFilesChanged: filesChanged,
+    showing,
+    stagingChanged,
+    ...pages
+  } = createLivePages({
     createView,
     agentWindow: () => windows.agentStudioWindow() ?? null,
     zoomOf: (window) => windows.homeView(window)?.webContents.getZoomFactor() ?? 1,

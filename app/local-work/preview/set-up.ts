@@ -1,5 +1,5 @@
 import { type BaseWindow, session, type WebContents, WebContentsView } from "electron";
-import { isThisComputerAppUrl } from "../../bridge/page-input.ts";
+import { isLoopbackAppUrl } from "../../bridge/page-input.ts";
 import type { Rectangle, Result } from "../../bridge/records.ts";
 import { askToRepeat } from "../../browser/navigation-prompts.ts";
 import { allowOpenedPort, useOutsideProxy } from "../../browser/outside-proxy.ts";
@@ -55,7 +55,7 @@ type Collaborators = {
 
 /** Apps on this computer may use the camera and other devices. Pages of other sites in them only get `ALLOWED_PERMISSIONS`. */
 function limitToOwnApps(partition: string) {
-  const mayHave = (permission: string, url: string) => isThisComputerAppUrl(url) || ALLOWED_PERMISSIONS.includes(permission);
+  const mayHave = (permission: string, url: string) => isLoopbackAppUrl(url) || ALLOWED_PERMISSIONS.includes(permission);
   const storage = session.fromPartition(partition);
   storage.setPermissionRequestHandler((_page, permission, answer, { requestingUrl }) =>
     answer(mayHave(permission, requestingUrl)),

@@ -161,7 +161,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   /** The run whose page was already checked again after a slow script. */
   #rechecked: AbortSignal | null = null;
   #server: DevServer | null = null;
-  #site: Server | null = null;
+  #staticServer: Server | null = null;
   #watcher: { close(): void } | null = null;
   /** Resolves when the processes of earlier runs have ended. */
   #cleanup: Promise<unknown> = Promise.resolve();
@@ -184,7 +184,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   /** Whether a dev server or the built-in server is running. */
   get live(): boolean {
-    return this.#server !== null || this.#site !== null;
+    return this.#server !== null || this.#staticServer !== null;
   }
 
   /** Whether the running project listens on a port, at its page's URL or with another process. */
@@ -205,7 +205,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const project = detectProject(this.dir);
     const { root = this.dir, page = "index.html" } = this.state.project ?? {};
     // Several pages without an index.html can't be started, but the page that is shown can stay.
-    if (this.#site && !project.previewable && existsSync(join(root, page))) return false;
+    if (this.#staticServer && !project.previewable && existsSync(join(root, page))) return false;
     return servedProject(project) !== this.#served;
   }
 
@@ -244,7 +244,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     this.#stops++;
     this.#served = null;
     this.#starting = null;
-    const stopping = this.#endProcesses()
+    const stopping = this.#stopProcesses()
       .then(() => {
         if (signal.aborted) return this.snapshot();
         this.log("system", "Stopped");
@@ -269,7 +269,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const signal = this.#takeOver();
     this.#served = null;
     try {
-      await this.#endProcesses();
+      await this.#stopProcesses();
       if (signal.aborted) return this.snapshot();
       this.#log.clear();
       const result = await this.#startUp(signal, options);
@@ -287,7 +287,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   async #removePackages(): Promise<boolean> {
     this.log("system", "↻ The installed packages are incomplete; reinstalling them once");
-    await this.#endProcesses();
+    await this.#stopProcesses();
     try {
       await rm(join(this.dir, "node_modules"), { recursive: true, force: true, maxRetries: 3 });
       return true;
@@ -372,13 +372,13 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       site.close();
       return this.snapshot();
     }
-    this.#site = site;
+    this.#staticServer = site;
     const url = `http://127.0.0.1:${port}/${encodeURIComponent(project.page ?? "")}`;
     this.log("system", `✓ Serving ${root} at ${url}`);
-    this.#watch(root);
+    this.#watchStatic(root);
     this.home = { port, host: "127.0.0.1" };
     this.set({ command: "built-in static server", port });
-    return this.#firstCheck(url);
+    return this.#afterListening(url);
   }
 
   async #serveApp(project: DetectedProject, port: number, signal: AbortSignal): Promise<RunnerSnapshot> {
@@ -432,10 +432,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     this.log("system", `✓ Server responded ${outcome.answer.status} at ${outcome.answer.url}`);
     const url = await this.#atHome(outcome.answer.url, port);
     if (signal.aborted) return this.snapshot();
-    const result = await this.#firstCheck(url);
+    const result = await this.#afterListening(url);
     if (!signal.aborted) void this.#follow(server, url, signal);
     // Watch the files: the preview isn't notified when Expo refreshes its page.
-    if (result.status === "running" && !signal.aborted && project.framework === "expo") this.#watch(this.dir);
+    if (result.status === "running" && !signal.aborted && project.framework === "expo") this.#watchStatic(this.dir);
     return result;
   }
 
@@ -471,12 +471,12 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if ((await end()) && run.pid) this.emit("exited", run.pid);
   }
 
-  async #endProcesses() {
+  async #stopProcesses() {
     this.#watcher?.close();
     this.#watcher = null;
-    const [server, site] = [this.#server, this.#site];
+    const [server, site] = [this.#server, this.#staticServer];
     this.#server = null;
-    this.#site = null;
+    this.#staticServer = null;
     if (server) this.#tidy(this.#endServer(server));
     if (site) {
       this.#tidy(new Promise((closed) => site.close(closed)));
@@ -490,14 +490,14 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     this.#cleanup = Promise.allSettled([this.#cleanup, work]);
   }
 
-  #watch(folder: string) {
+  #watchStatic(folder: string) {
     this.#watcher?.close();
     this.#watcher = watchFolder(folder, () => this.emit("files-changed"));
   }
 
   // The page --------------------------------------------------------------------------------------------------------
 
-  #firstCheck(url: string): Promise<RunnerSnapshot> {
+  #afterListening(url: string): Promise<RunnerSnapshot> {
     const { origin } = new URL(url);
     this.#movedFrom = this.pageAt && this.pageAt !== origin ? this.pageAt : null;
     this.pageAt = origin;

@@ -6,7 +6,7 @@ import { pipeline } from "node:stream/promises";
 import { isOwnClient } from "../../common/is-own-client.ts";
 import { isKeynote } from "../../common/keynote.ts";
 import { isSecretFile } from "../../common/looks-secret.ts";
-import { isThisComputerHost } from "../../common/loopback.ts";
+import { isLoopbackHost } from "../../common/loopback.ts";
 import { mediaTypeOf, mediaTypeOfText } from "../../common/media-type.ts";
 import { contains } from "../files/resolve-path.ts";
 
@@ -47,7 +47,7 @@ async function handleRequest(root: string, request: IncomingMessage, response: S
   }
   // Prevents DNS rebinding: a website could point its own domain name to this computer and read the project. Requests by IP address are
   // safe.
-  if (!isThisComputerHost(host) && !isIP(host.replace(/^\[|\]$/g, ""))) {
+  if (!isLoopbackHost(host) && !isIP(host.replace(/^\[|\]$/g, ""))) {
     response.writeHead(403).end("Forbidden");
     return;
   }

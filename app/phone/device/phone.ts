@@ -36,10 +36,10 @@ const parseAvds = (listed: string) =>
     .filter((line) => line && !line.includes(" "));
 
 export function createAgentPhone(sdk: AgentSdk) {
-  let started: ChildProcess | null = null;
+  let agentPhoneProcess: ChildProcess | null = null;
 
   return {
-    isOpen: () => started !== null || isAgentPhoneOpen(),
+    isOpen: () => agentPhoneProcess !== null || isAgentPhoneOpen(),
 
     /** Starts the emulator. It continues to run after Velmo has quit; the person closes its window. */
     async start() {
@@ -51,10 +51,10 @@ export function createAgentPhone(sdk: AgentSdk) {
         detached: true,
       });
       await once(phone, "spawn");
-      started = phone;
+      agentPhoneProcess = phone;
       phone.unref();
       const ended = once(phone, "exit").finally(() => {
-        if (started === phone) started = null;
+        if (agentPhoneProcess === phone) agentPhoneProcess = null;
       });
       const [code, killedBy] = (await Promise.race([ended, pause(FAILS_WITHIN, [])])) as [number?, string?];
       if (code || killedBy) throw new Error("It closed again at once. Free some disk space and memory, then start it again.");
@@ -65,12 +65,12 @@ export function createAgentPhone(sdk: AgentSdk) {
       const adb = adbOf(sdk);
       const serial = await findAgentPhone((args) => adb(args).catch(() => ""));
       if (serial) await adb(["-s", serial, "emu", "kill"]).catch(() => {});
-      started?.kill();
+      agentPhoneProcess?.kill();
       await pause(CLOSES_WITHIN);
     },
 
     /** Returns the devices that the agent can use, and what is missing if there are none. */
-    async readiness(): Promise<Readiness> {
+    async deviceReadiness(): Promise<Readiness> {
       const own = sdk.hasAdb();
       const env = { ...envForPrograms(), ...(own && sdk.env) };
       const root = own ? sdk.root : env.ANDROID_SDK_ROOT || env.ANDROID_HOME || join(homedir(), "Library/Android/sdk");

@@ -26,10 +26,10 @@ export async function installAndroidTools(sdk: AgentSdk, given: Downloads) {
   progress.step("Downloading the Android tools (~150 MB)…");
   const unpacked = join(sdk.root, "cmdline-tools-staging");
   try {
-    await downloadTo(sdk.archive, source, "Android tools", given);
+    await downloadTo(sdk.toolsZip, source, "Android tools", given);
     progress.step("Unpacking them…");
     await rm(unpacked, { recursive: true, force: true });
-    await unpack(sdk.archive, unpacked, { format: "zip", layout: {}, signal });
+    await unpack(sdk.toolsZip, unpacked, { format: "zip", layout: {}, signal });
     const tools = join(unpacked, "cmdline-tools");
     if (!existsSync(tools)) throw new Error("The Android tools unpacked without a cmdline-tools folder.");
     // `sdkmanager` must be in `cmdline-tools/latest`.
@@ -38,7 +38,7 @@ export async function installAndroidTools(sdk: AgentSdk, given: Downloads) {
     await mkdir(dirname(latest), { recursive: true });
     await rename(existsSync(join(tools, "latest")) ? join(tools, "latest") : tools, latest);
   } finally {
-    await Promise.all([unpacked, sdk.archive].map((left) => rm(left, { recursive: true, force: true })));
+    await Promise.all([unpacked, sdk.toolsZip].map((left) => rm(left, { recursive: true, force: true })));
   }
   if (!isFile(sdk.sdkmanager)) throw new Error("The Android tools unpacked without an sdkmanager.");
 }
@@ -49,7 +49,7 @@ export async function makePhone(sdk: AgentSdk, { accepted, java, anew = false, .
   const common = { dir: sdk.root, env: { ...sdk.env, ...javaEnvironment(java) } };
   await mkdir(sdk.avds, { recursive: true });
   const stays = sdk.hasPhone() && !anew;
-  const image = stays && sdk.needsUpgrade() ? sdk.retiredImage : sdk.image;
+  const image = stays && sdk.agentPhoneNeedsUpgrade() ? sdk.retiredImage : sdk.image;
   const install = {
     ...common,
     name: "Install the Android tools",
@@ -71,7 +71,7 @@ export async function makePhone(sdk: AgentSdk, { accepted, java, anew = false, .
   // Marker file: the previous phone is lost from here on, and the new one is incomplete until the last step.
   await writeFile(sdk.unfinished, "");
   await runStep(create, within);
-  sdk.applySettings();
+  sdk.applyPhoneSettings();
   await rm(sdk.unfinished);
 }
 

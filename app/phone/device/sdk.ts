@@ -10,11 +10,11 @@ const PORT = "5584";
 export const AGENT_SERIAL = `emulator-${PORT}`;
 
 const API = 35;
-const IMAGE_TAG = "google_apis_playstore";
+const PHONE_IMAGE_TAG = "google_apis_playstore";
 /** System image of earlier versions, without the Play Store. */
 const RETIRED_IMAGE_TAG = "google_apis";
 
-const PHONE_SETTINGS = {
+const AVD_SETTINGS = {
   "PlayStore.enabled": "true",
   "hw.keyboard": "yes",
   "hw.gpu.enabled": "yes",
@@ -27,42 +27,42 @@ const PHONE_SETTINGS = {
 
 export function agentSdk(data: string, arch: string) {
   const root = join(data, "android-sdk");
-  const home = join(root, "home");
-  const avds = join(home, "avd");
-  const phone = join(avds, `${AGENT_AVD_NAME}.avd`);
-  const config = join(phone, "config.ini");
+  const androidHome = join(root, "home");
+  const avdHome = join(androidHome, "avd");
+  const avdPath = join(avdHome, `${AGENT_AVD_NAME}.avd`);
+  const avdConfigPath = join(avdPath, "config.ini");
   const bin = join(root, "cmdline-tools/latest/bin");
   const unfinished = join(root, "phone-unfinished");
-  const image = (tag: string) => `system-images;android-${API};${tag};${arch === "arm64" ? "arm64-v8a" : "x86_64"}`;
-  const hasPhone = () => isFolder(phone) && !isFile(unfinished);
+  const systemImage = (tag: string) => `system-images;android-${API};${tag};${arch === "arm64" ? "arm64-v8a" : "x86_64"}`;
+  const hasPhone = () => isFolder(avdPath) && !isFile(unfinished);
   return {
     root,
-    avds,
+    avds: avdHome,
     /** Marker file that exists while the phone is created. It remains after an interrupted creation. */
     unfinished,
-    archive: join(data, "android-tools.zip"),
+    toolsZip: join(data, "android-tools.zip"),
     sdkmanager: join(bin, "sdkmanager"),
     avdmanager: join(bin, "avdmanager"),
     emulator: join(root, "emulator/emulator"),
     adb: agentAdb(data),
-    image: image(IMAGE_TAG),
-    retiredImage: image(RETIRED_IMAGE_TAG),
+    image: systemImage(PHONE_IMAGE_TAG),
+    retiredImage: systemImage(RETIRED_IMAGE_TAG),
     /** Needed by each of the SDK's tools. If one of the four is missing, some tools write to the person's own Android settings. */
-    env: { ANDROID_SDK_ROOT: root, ANDROID_HOME: root, ANDROID_USER_HOME: home, ANDROID_AVD_HOME: avds },
+    env: { ANDROID_SDK_ROOT: root, ANDROID_HOME: root, ANDROID_USER_HOME: androidHome, ANDROID_AVD_HOME: avdHome },
     hasAdb: () => isFile(agentAdb(data)),
     /** Whether the phone's data exists. The emulator that runs it may be missing. */
     hasPhone,
-    isReady: () => hasPhone() && isFile(join(root, "emulator/emulator")),
+    agentPhoneReady: () => hasPhone() && isFile(join(root, "emulator/emulator")),
     /** Whether the phone has an old system image without the Play Store. */
-    needsUpgrade() {
+    agentPhoneNeedsUpgrade() {
       try {
-        const tag = imageTag(readFileSync(config, "utf8"));
-        return tag !== null && tag !== IMAGE_TAG;
+        const tag = phoneImageTag(readFileSync(avdConfigPath, "utf8"));
+        return tag !== null && tag !== PHONE_IMAGE_TAG;
       } catch {
         return false;
       }
     },
-    applySettings: () => writeFileAtomic(config, withSettings(readFileSync(config, "utf8"), PHONE_SETTINGS)),
+    applyPhoneSettings: () => writeFileAtomic(avdConfigPath, withAvdSettings(readFileSync(avdConfigPath, "utf8"), AVD_SETTINGS)),
   };
 }
 export type AgentSdk = ReturnType<typeof agentSdk>;
@@ -70,7 +70,7 @@ export type AgentSdk = ReturnType<typeof agentSdk>;
 const keyOf = (line: string) => /^([^=]+)=/.exec(line)?.[1]?.trim();
 
 /** Returns the text of a phone's settings file with these settings changed or added. */
-export function withSettings(text: string, settings: Record<string, string>): string {
+export function withAvdSettings(text: string, settings: Record<string, string>): string {
   const left = new Map(Object.entries(settings));
   const lines = text.split(/\r?\n/).map((line) => {
     const key = keyOf(line) ?? "";
@@ -83,7 +83,7 @@ export function withSettings(text: string, settings: Record<string, string>): st
 }
 
 /** Returns the kind of system image from a phone's settings file. */
-export function imageTag(text: string): string | null {
+export function phoneImageTag(text: string): string | null {
   const value = (key: string) =>
     text
       .split(/\r?\n/)

@@ -53,7 +53,7 @@ export async function installRuntime(home: string, { tryRuntime, ...given }: Ins
 }
 
 async function build(home: string, given: Downloads) {
-  const { manifest, tools, progress, signal } = given;
+  const { manifest, toolsDir: tools, progress, signal } = given;
   const source = runtimeArchive(manifest);
   const run = (step: Step) => runStep(step, { progress, signal });
   if (!source) {
@@ -73,12 +73,12 @@ async function build(home: string, given: Downloads) {
     await rm(archive, { force: true });
   }
   // Keep `uv` away from the person's own Python versions and cache.
-  const env = {
+  const uvEnv = {
     UV_PYTHON_PREFERENCE: "only-managed",
     UV_PYTHON_INSTALL_DIR: join(tools, "python"),
     UV_CACHE_DIR: join(tools, "uv-cache"),
   };
-  for (const step of pythonSteps(home, uv, env)) await run(step);
+  for (const step of pythonSteps(home, uv, uvEnv)) await run(step);
 }
 
 const pythonSteps = (dir: string, command: string, env: NodeJS.ProcessEnv = {}): Step[] => [

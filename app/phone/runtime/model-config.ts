@@ -3,7 +3,7 @@ import { isRecord } from "../../common/is-record.ts";
 
 type Settings = Record<string, unknown>;
 
-const MODELS = { main: "velmo/pro-plus", light: "velmo/fast" };
+const RUNTIME_MODELS = { main: "velmo/pro-plus", light: "velmo/fast" };
 
 // Role names of the runtime. Its short form (`default` and `nodes`) doesn't apply to `JUDGE_ROLES`, so all roles are written out.
 const AGENT_ROLES = [
@@ -41,7 +41,8 @@ function withOurModels(value: unknown): unknown {
   const changed: Settings = {};
   for (const [key, old] of Object.entries(value)) {
     if (key === "thinking_level") continue;
-    if (key === "model" && typeof old === "string" && !isOurs(old)) changed[key] = /lite/i.test(old) ? MODELS.light : MODELS.main;
+    if (key === "model" && typeof old === "string" && !isOurs(old))
+      changed[key] = /lite/i.test(old) ? RUNTIME_MODELS.light : RUNTIME_MODELS.main;
     else if (key === "provider" && old === "google") changed[key] = "openai";
     else if (key === "enable_grounding") changed[key] = false;
     else if (key === "explorer_mode" && old === "flash") changed[key] = "pro";
@@ -65,9 +66,9 @@ function mergeRole(base: Settings, role: unknown): Settings {
 /** Returns the runtime's configuration with Velmo's models. Other settings stay unchanged. */
 export function velmoRuntimeConfig(config: Settings): Settings {
   const walked = withOurModels(config) as Settings;
-  const usual = isRecord(walked.default) ? walked.default : { provider: "openai", model: MODELS.main };
+  const usual = isRecord(walked.default) ? walked.default : { provider: "openai", model: RUNTIME_MODELS.main };
   const nodes = isRecord(walked.nodes) ? walked.nodes : {};
-  const light = { provider: "openai", model: MODELS.light, temperature: 0 };
+  const light = { provider: "openai", model: RUNTIME_MODELS.light, temperature: 0 };
   const each = (roles: string[], base: Settings) => Object.fromEntries(roles.map((role) => [role, mergeRole(base, nodes[role])]));
   return {
     ...walked,

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { runtimeEntry, whyNotStarted } from "./runtime-entry.ts";
+import { mobileMcpEntry, whyNotStarted } from "./runtime-entry.ts";
 
 test.each([
   ["lists its tools", `read; read; read; echo '{"id": 2, "result": {}}'; exec sleep 60`, null],
@@ -13,7 +13,7 @@ test.each([
   onTestFinished(() => rmSync(home, { recursive: true }));
   mkdirSync(join(home, ".venv/bin"), { recursive: true });
   writeFileSync(join(home, ".venv/bin/python"), `#!/bin/bash\n${python}\n`, { mode: 0o755 });
-  const entry = runtimeEntry({ home, guardFolder: home, server: { guardUrl: "", guardToken: "" } });
+  const entry = mobileMcpEntry({ home, guardFolder: home, server: { guardUrl: "", guardToken: "" } });
   const problem = await whyNotStarted(entry, { within: expected?.source.includes("within") ? 200 : 20_000 });
   if (expected) expect(problem).toMatch(expected);
   else expect(problem).toBeNull();

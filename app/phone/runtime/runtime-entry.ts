@@ -25,7 +25,7 @@ type Given = {
 };
 
 /** The guard's folder is first in PYTHONPATH, so the runtime never starts without the guard. */
-export const runtimeEntry = ({ home, guardFolder, server, environment }: Given) =>
+export const mobileMcpEntry = ({ home, guardFolder, server, environment }: Given) =>
   ({
     type: "local",
     command: [join(home, ".venv/bin/python"), "-m", "mcp_server"],
@@ -74,7 +74,7 @@ const GREETING = [
 
 /** Starts the runtime until it has listed its tools. Resolves with the reason if that fails, or null. */
 export function whyNotStarted(
-  { command, cwd, environment }: ReturnType<typeof runtimeEntry>,
+  { command, cwd, environment }: ReturnType<typeof mobileMcpEntry>,
   { within, signal }: { within: number; signal?: AbortSignal },
 ) {
   const [python = "", ...args] = command;

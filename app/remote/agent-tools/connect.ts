@@ -89,7 +89,7 @@ export function createConnect(access: Collaborators) {
   }
 
   /** Shows the requested page, and returns the result as text. */
-  async function note(host: ServerRecord, { preview_url: url }: ToolArgs): Promise<string> {
+  async function previewNote(host: ServerRecord, { preview_url: url }: ToolArgs): Promise<string> {
     if (!textArg(url).trim()) return "";
     const { text, isError } = await showPreview(host, url);
     return `\n\n${isError ? "The page was not shown: " : ""}${text}`;
@@ -133,7 +133,7 @@ export function createConnect(access: Collaborators) {
       const known = await findRole(host);
       const summary = await connectedSummary(known);
       const switched = saved.auth.type === "password" ? await dropPassword(known) : "";
-      return { text: `${opening(known)}${switched}\n\n${summary}${await note(known, args)}` };
+      return { text: `${opening(known)}${switched}\n\n${summary}${await previewNote(known, args)}` };
     } catch (error) {
       return fail(`${opening(host)} But it could not be reached: ${(error as Error).message}`);
     }
@@ -205,7 +205,7 @@ export function createConnect(access: Collaborators) {
     report({ kind: "connect", host: added.host, decision: "allowed", decidedBy: "user" });
     try {
       const server = await findRole(added.host);
-      return { text: (await connectedSummary(server)) + (await note(server, args)) };
+      return { text: (await connectedSummary(server)) + (await previewNote(server, args)) };
     } catch (error) {
       const { message } = error as Error;
       failedPorts.set(added.host.id, port);

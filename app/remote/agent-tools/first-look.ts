@@ -30,7 +30,7 @@ async function auditServer(
 }
 
 export function createLooks({ connections, context, clean, report }: ServerAccess) {
-  const refreshed = new Set<string>();
+  const refreshedLooks = new Set<string>();
 
   /** Runs the script and caches the result for later tasks. */
   async function lookAround(host: ServerRecord, session: SshSession) {
@@ -48,8 +48,8 @@ export function createLooks({ connections, context, clean, report }: ServerAcces
     async refreshStaleLook(host: ServerRecord): Promise<boolean> {
       const { id, askBeforeChanges } = host;
       const isStale = (context.get(id)?.version ?? AUDIT_VERSION) < AUDIT_VERSION;
-      if (!isStale || refreshed.has(id) || askBeforeChanges || !connections.isConnected(id)) return false;
-      refreshed.add(id);
+      if (!isStale || refreshedLooks.has(id) || askBeforeChanges || !connections.isConnected(id)) return false;
+      refreshedLooks.add(id);
       try {
         const session = await connections.get(id);
         return (await hasShell(session)) && (await lookAround(host, session)).ok;

@@ -5,7 +5,7 @@ import type { KnownLook, ServerContext } from "../server-context.ts";
 import type { ServerRecord } from "../server-profile.ts";
 import { parsePreviewUrl } from "../site-address.ts";
 
-const MAX_OFFERS = 20;
+const MAX_OFFERED_SITES = 20;
 
 const LABEL = "[a-z\\d](?:[a-z\\d-]*[a-z\\d])?";
 const PUBLIC_NAME = new RegExp(`^(?!\\d{1,3}(?:\\.\\d{1,3}){3}$)(?!.*\\.(?:localhost|invalid|local)$)${LABEL}(?:\\.${LABEL})+$`);
@@ -65,7 +65,7 @@ export function createKnownSites({ store, context }: Known) {
     siteOffers: () =>
       store.list().flatMap((host) =>
         of(host)
-          .slice(0, MAX_OFFERS)
+          .slice(0, MAX_OFFERED_SITES)
           .map((site) => ({ hostId: host.id, hostName: host.name, url: siteUrlOf(host, site) })),
       ),
   };

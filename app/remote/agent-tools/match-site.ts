@@ -37,11 +37,11 @@ export function matchSite(query: string, candidates: readonly string[]): SiteMat
   return { ok: false, reason: "none", options };
 }
 
-export function describeNoMatch(query: string, { reason, options }: NoMatch, server: string): string {
+export function describeNoMatch(query: string, { reason, options }: NoMatch, serverName: string): string {
   const names = options.join(", ");
   if (reason === "ambiguous") {
-    return `“${query}” could be any of these websites on ${server}: ${names}. Ask the user which one, or pass its full address as url.`;
+    return `“${query}” could be any of these websites on ${serverName}: ${names}. Ask the user which one, or pass its full address as url.`;
   }
-  const known = names ? `The websites known on ${server} are: ${names}.` : `No website is known on ${server} yet.`;
-  return `No website like “${query}” was found on ${server}. ${known} Pass the site’s own address as url, or ask the user.`;
+  const known = names ? `The websites known on ${serverName} are: ${names}.` : `No website is known on ${serverName} yet.`;
+  return `No website like “${query}” was found on ${serverName}. ${known} Pass the site’s own address as url, or ask the user.`;
 }

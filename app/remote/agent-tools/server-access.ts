@@ -1,7 +1,7 @@
 /** Resolves the server and folder of a tool call, and checks whether the agent may work there. */
 
 import { dirname, join } from "node:path/posix";
-import type { LiveSite, Result } from "../../bridge/records.ts";
+import type { RemotePreviewState, Result } from "../../bridge/records.ts";
 import { isSecretFile } from "../../common/looks-secret.ts";
 import { refuse } from "../../common/refuse.ts";
 import { hideKeyLines, maskSecretValues, scrubSecrets } from "../../common/secret-masks.ts";
@@ -24,12 +24,12 @@ import { createReports } from "./tool-call-log.ts";
 /** The Preview panel of the window in which the agent works. */
 export type PreviewPanel = {
   /** Opens a page. If `error` is set, the error is shown instead. */
-  open: (host: ServerRecord, url: string, tunnel?: LiveSite["tunnel"], error?: string) => Result;
+  open: (host: ServerRecord, url: string, tunnel?: RemotePreviewState["tunnel"], error?: string) => Result;
   close: () => void;
   /** Reloads the page after a file on the server was changed. Returns true if it wasn't reloaded because that would submit a form again. */
   changed: (host: Pick<ServerRecord, "id">) => boolean;
   /** The visible page of a server, or null. */
-  showing: (id: string) => Pick<LiveSite, "url" | "tunnel"> | null;
+  showing: (id: string) => Pick<RemotePreviewState, "url" | "tunnel"> | null;
 };
 
 export type Collaborators = {

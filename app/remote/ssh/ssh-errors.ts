@@ -33,19 +33,19 @@ type About = {
   pinned?: boolean;
 };
 
-export function describeSshError(error: unknown, signIn?: ServerAuth["type"], { server, keyFile, pinned }: About = {}): string {
+export function describeSshError(error: unknown, authType?: ServerAuth["type"], { server, keyFile, pinned }: About = {}): string {
   const { code } = failureOf(error);
   const text = errorMessage(error);
   if (code === HOST_KEY_REJECTED) return text;
-  if (signIn !== "password" && /^Too many authentication failures/i.test(text))
+  if (authType !== "password" && /^Too many authentication failures/i.test(text))
     return "The server ended the connection: it allows fewer tries than there are SSH keys to offer. Under Servers, choose “Key file…” for it and the one key that it knows.";
   // The message comes from an unverified server. Don't show it: it could impersonate Velmo or inject a prompt.
   if (typeof code === "number")
     return "The server ended the connection before anybody was signed in. Sign in with ssh in a terminal to read why.";
   if (isSignInRefused(error)) {
-    if (signIn === "password")
+    if (authType === "password")
       return "The server did not accept the user name and password. Check both, and that the server allows password sign-in (many only allow keys).";
-    if (signIn === "key" && keyFile)
+    if (authType === "key" && keyFile)
       return (
         `${server ?? "The server"} refused the key ${keyFile}. Only that key was offered, with no other key, no agent and no password prompt. ` +
         "Check the user name, and that this key’s public half is in that user’s ~/.ssh/authorized_keys on the server. " +

@@ -1,6 +1,6 @@
 /** The staging buttons of the Preview: stage, deploy, undo deploy, stop staging. */
 import type { BaseWindow } from "electron";
-import type { DeployAction, LiveSite, LiveSiteAction, QuestionView, Result } from "../../bridge/records.ts";
+import type { DeployAction, LiveSiteAction, QuestionView, RemotePreviewState, Result } from "../../bridge/records.ts";
 import { pluralize } from "../../common/pluralize.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import type { AuditLog } from "../audit-log.ts";
@@ -21,9 +21,9 @@ type Collaborators = {
   askOneAtATime: (options: QuestionOptions) => Promise<QuestionAnswer>;
   /** The live pages shown in the Preview. */
   pages: {
-    state: (window: BaseWindow) => LiveSite | null;
-    open: (host: ServerRecord, url: string, tunnel: LiveSite["tunnel"], error?: string) => Result;
-    showing: (hostId: string) => Pick<LiveSite, "url" | "tunnel"> | null;
+    state: (window: BaseWindow) => RemotePreviewState | null;
+    open: (host: ServerRecord, url: string, tunnel: RemotePreviewState["tunnel"], error?: string) => Result;
+    showing: (hostId: string) => Pick<RemotePreviewState, "url" | "tunnel"> | null;
     filesChanged: (host: ServerRecord) => unknown;
     stagingChanged: (hostId: string) => void;
   };
@@ -161,11 +161,11 @@ export const createNote =
 
 /** Reports files that the copy's pages had written and that were replaced by live versions. Shows where they were moved, and logs it. */
 export const createReplacedNews =
-  (audit: Pick<AuditLog, "write">, note: ReturnType<typeof createNote>) =>
+  (audit: Pick<AuditLog, "write">, stagingNote: ReturnType<typeof createNote>) =>
   (host: ServerRecord, files: readonly string[], folder: string) => {
     const names = formatFileNames(files);
     audit.write({ kind: "replaced", host, file: names, cwd: folder });
-    note(
+    stagingNote(
       `The staging copy of ${host.name} took over newer files of the live site`,
       `What the copy’s own pages had written in ${names} is kept on the server, in ${folder}.`,
     );
@@ -219,7 +219,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   const record = (host: ServerRecord, kind: string, more: object) =>
     audit.write({ kind, host, decision: "allowed", decidedBy: "user", ...more });
 
-  async function stage(host: ServerRecord, { url, tunnel }: LiveSite) {
+  async function stage(host: ServerRecord, { url, tunnel }: RemotePreviewState) {
     const siteUrl = tunnel || !URL.canParse(url) ? (staging.last(host.id)?.siteUrl ?? null) : `${new URL(url).origin}/`;
     const started = await staging.start(host, { siteUrl, always: true });
     if (!started.ok) return warn("Staging could not start", started.error);
@@ -345,7 +345,7 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   }
 
   /** Retries showing the copy, at the same page. */
-  async function showAgain(host: ServerRecord, { url }: LiveSite, window: BaseWindow) {
+  async function showAgain(host: ServerRecord, { url }: RemotePreviewState, window: BaseWindow) {
     const copy = await staging.resume(host, { asked: true });
     const now = pages.state(window);
     // Race condition: the person has opened another page or closed the Preview since.
@@ -356,13 +356,15 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
   }
 
   const deploys = { deploy, "undo-deploy": undoDeploy } satisfies Record<DeployAction, unknown>;
-  const actions = new Map<LiveSiteAction, (host: ServerRecord, site: LiveSite, window: BaseWindow) => Promise<unknown>>([
-    ["stage", stage],
-    ["deploy", deploys.deploy],
-    ["undo-deploy", deploys["undo-deploy"]],
-    ["unstage", unstage],
-    ["hard-reload", showAgain],
-  ]);
+  const actions = new Map<LiveSiteAction, (host: ServerRecord, site: RemotePreviewState, window: BaseWindow) => Promise<unknown>>(
+    [
+      ["stage", stage],
+      ["deploy", deploys.deploy],
+      ["undo-deploy", deploys["undo-deploy"]],
+      ["unstage", unstage],
+      ["hard-reload", showAgain],
+    ],
+  );
 
   /** Runs a button's action. While an action runs on a server, further clicks are ignored. */
   async function press(hostId: unknown, action: LiveSiteAction, work: (host: ServerRecord) => unknown): Promise<void> {

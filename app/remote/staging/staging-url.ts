@@ -1,4 +1,4 @@
-import type { LiveSite } from "../../bridge/records.ts";
+import type { RemotePreviewState } from "../../bridge/records.ts";
 import { isSameSite } from "../site-address.ts";
 import type { Staged } from "./staging-store.ts";
 
@@ -10,11 +10,11 @@ export function samePageAt(site: string, page: string): string {
 }
 
 /** Whether a page is served by the staging copy. */
-export const showsCopy = (entry: Staged | null, { tunnel }: Pick<LiveSite, "tunnel">): boolean =>
+export const showsCopy = (entry: Staged | null, { tunnel }: Pick<RemotePreviewState, "tunnel">): boolean =>
   entry !== null && tunnel !== null && tunnel.remotePort === entry.port;
 
 /** Converts a link to the live site into the copy's URL while the copy is shown. The copy has no HTTPS. Null for other links. */
-export function pageInCopy(entry: Staged | null, shown: Pick<LiveSite, "url" | "tunnel">, url: string): string | null {
+export function pageInCopy(entry: Staged | null, shown: Pick<RemotePreviewState, "url" | "tunnel">, url: string): string | null {
   if (!entry || !showsCopy(entry, shown)) return null;
   const isCopyOverHttps = url.startsWith("https:") && isSameSite(shown.url, url);
   return isCopyOverHttps || (entry.siteUrl && isSameSite(entry.siteUrl, url)) ? samePageAt(shown.url, url) : null;

@@ -5,7 +5,7 @@ import { connection } from "../foundation/session/connection.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { getSessionToken } from "../foundation/session/token-store.ts";
 import { addToast, type Toast } from "../ui/index.ts";
-import { allowProviderInput, isPaymentShown, loadRazorpayCheckout, payInWindow, retryUntilAnswered } from "./payment-window.ts";
+import { allowProviderInput, isCheckoutOpen, loadRazorpayCheckout, payInWindow, retryUntilAnswered } from "./payment-window.ts";
 
 type Options = {
   /** Asks the person to accept the server's note about the purchase. */
@@ -47,7 +47,7 @@ async function purchaseOf(api: AccountStub, purchase: Purchase, options: Options
       Provider,
       started,
       confirm: (proof) => account().confirmCheckout(proof),
-      isShown: isPaymentShown,
+      isShown: isCheckoutOpen,
       onLate,
     });
     if (result.state !== "cancelled" && result.state !== "failed") return result;

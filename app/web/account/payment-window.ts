@@ -141,7 +141,7 @@ export function payInWindow({ Provider, started, confirm, isShown, onLate }: InW
   });
 }
 
-export const isPaymentShown = () => document.querySelector(PROVIDER_ELEMENTS) !== null;
+export const isCheckoutOpen = () => document.querySelector(PROVIDER_ELEMENTS) !== null;
 
 /**
  * Lets the provider's window have the focus and clicks. An open dialog of the studio would otherwise take back the focus and treat clicks

@@ -1,6 +1,6 @@
 import type { AdminSettings, AmbientMode, ResourceVendor } from "../../../server-api/index.ts";
 import { pluralize } from "../../common/pluralize.ts";
-import { LogoTile } from "../connections/logo-tile.tsx";
+import { VendorLogoTile } from "../connections/logo-tile.tsx";
 import { Pill, SegmentedControl, Switch } from "../ui/index.ts";
 import { type Admin, useChoices } from "./use-admin.ts";
 
@@ -49,7 +49,7 @@ function Head({ vendor, off, children }: { vendor: ResourceVendor; off: boolean;
   return (
     <>
       <span className={`flex-none ${off ? "opacity-50 grayscale" : ""}`}>
-        <LogoTile url={vendor.logo?.url} color={vendor.logo && "#5d5c57"} name={vendor.displayName} size={28} />
+        <VendorLogoTile url={vendor.logo?.url} color={vendor.logo && "#5d5c57"} name={vendor.displayName} size={28} />
       </span>
       <strong className={`font-semibold ${off ? "text-ink-soft" : ""}`}>{vendor.displayName}</strong>
       {children}

@@ -4,7 +4,7 @@ import { formatTokenCount } from "../../common/amounts.ts";
 import { IconButton, Popover, Progress } from "../ui/index.ts";
 import { useBillingData } from "./billing-data.ts";
 import { planName } from "./plan.ts";
-import { endedTeamNotice, formatResetTime, isTeamPaying, percentTone, usagePercent, usageWindows } from "./usage-windows.ts";
+import { endedTeamNotice, formatResetTime, isTeamPaying, usagePercent, usageTone, usageWindows } from "./usage-windows.ts";
 
 const RADIUS = 6.5;
 const AROUND = 2 * Math.PI * RADIUS;
@@ -20,7 +20,7 @@ function UsageRing({ percent }: { percent: number }) {
         // At least 4 %, so that an empty ring still shows a dot.
         strokeDasharray={`${(AROUND * Math.max(4, percent)) / 100} ${AROUND}`}
         className="transition-[stroke-dasharray] duration-300 data-[tone=bad]:stroke-bad data-[tone=live]:stroke-live data-[tone=warn]:stroke-warn"
-        data-tone={percentTone(percent)}
+        data-tone={usageTone(percent)}
       />
     </svg>
   );
@@ -91,7 +91,7 @@ export function PlanUsageButton({ isAgentActive = false, spent = 0 }: ButtonProp
             className="my-2"
             label={window.label}
             value={usagePercent(window) / 100}
-            tone={percentTone(usagePercent(window))}
+            tone={usageTone(usagePercent(window))}
           />
           <p className="text-small text-ink-soft">
             {formatTokenCount(window.used)} of {formatTokenCount(window.limit)} tokens

@@ -1,8 +1,8 @@
-const PLAN_NAMES = { free: "Free", starter: "Starter", pro: "Pro", studio: "Studio" } as const;
+const PLAN_LABELS = { free: "Free", starter: "Starter", pro: "Pro", studio: "Studio" } as const;
 
 /** Plans that this version doesn't know are shown by their id. */
 export const planName = (plan: string) =>
-  PLAN_NAMES[plan as keyof typeof PLAN_NAMES] ?? `${plan.charAt(0).toUpperCase()}${plan.slice(1)}`;
+  PLAN_LABELS[plan as keyof typeof PLAN_LABELS] ?? `${plan.charAt(0).toUpperCase()}${plan.slice(1)}`;
 export const planLabel = (plan: string) => `${planName(plan)} plan`;
 
 /** Formats credits as "9,999", "12.3K" or "2M". */

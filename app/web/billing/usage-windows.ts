@@ -6,8 +6,8 @@ export type UsageWindow = { key: string; label: string; used: number; limit: num
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
-const nextDay = (now: Date) => new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth(), now.getUTCDate() + 1));
-const nextMonth = (now: Date) => new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1, 1));
+const startOfNextUtcDay = (now: Date) => new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth(), now.getUTCDate() + 1));
+const startOfNextUtcMonth = (now: Date) => new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1, 1));
 
 /** The windows that limit the person now; empty without limits. Limits of the plan (`status`) take precedence over those in `usage`. */
 export function usageWindows(
@@ -25,7 +25,7 @@ export function usageWindows(
             label: "Team · today",
             used: dailyUsed,
             limit: dailyLimit,
-            resetsAt: resetAt ? new Date(resetAt) : nextDay(now),
+            resetsAt: resetAt ? new Date(resetAt) : startOfNextUtcDay(now),
           },
         ]
       : [
@@ -34,14 +34,14 @@ export function usageWindows(
             label: "Today",
             used: burstUsed,
             limit: status?.dailyBurstCredits ?? burstLimit,
-            resetsAt: nextDay(now),
+            resetsAt: startOfNextUtcDay(now),
           },
           {
             key: "monthly",
             label: "Monthly · all models",
             used: monthlyUsed,
             limit: status?.monthlyCreditGrant ?? monthlyLimit,
-            resetsAt: nextMonth(now),
+            resetsAt: startOfNextUtcMonth(now),
           },
         ];
   return windows.filter(({ limit }) => limit > 0);
@@ -50,7 +50,7 @@ export function usageWindows(
 export function usagePercent({ used, limit }: Pick<UsageWindow, "used" | "limit">): number {
   return limit > 0 ? Math.round(Math.min(1, Math.max(0, used / limit)) * 100) : 0;
 }
-export const percentTone = (percent: number) => (percent >= 100 ? "bad" : percent >= 80 ? "warn" : "live");
+export const usageTone = (percent: number) => (percent >= 100 ? "bad" : percent >= 80 ? "warn" : "live");
 
 /** A team pays: `usage` then has a daily limit only. */
 export const isTeamPaying = ({ monthlyLimit, dailyLimit }: AiTokenUsage) =>

@@ -9,9 +9,9 @@ const resource = { title: "Folder", description: "", urlPattern, grantable: true
 const vendor = { id: "drive", description: { displayName: "Drive" }, supportedResources: [resource] };
 const account = (id: string, changes: Partial<ConnectedAccount> = {}): ConnectedAccount => ({
   id,
-  description: { grantedResourceUrlPatterns: [urlPattern] },
+  accountDescription: { grantedResourceUrlPatterns: [urlPattern] },
   vendorId: "drive",
-  vendor: vendor.description,
+  vendorDescription: vendor.description,
   resources: [resource],
   credentialsValid: true,
   ...changes,
@@ -35,7 +35,7 @@ const chosenFor = (given: BlueprintBinding, known: AvailableConnections, before:
 test("a resource is assigned automatically if exactly one account can access it", () => {
   const made = { type: "gatekeeper", accountId: "ann", resourceUrl: "https://drive.example/folders/recipes" };
   expect(chosenFor(binding, means(account("ann")))).toEqual(made);
-  const refused = account("eve", { description: { grantedResourceUrlPatterns: [] } });
+  const refused = account("eve", { accountDescription: { grantedResourceUrlPatterns: [] } });
   expect(chosenFor(binding, means(refused))).toBeUndefined();
   expect(chosenFor(binding, means(account("ann"), refused, account("old", { credentialsValid: false })))).toEqual(made);
   expect(chosenFor(binding, means(account("ann"), account("eve")))).toBeUndefined();

@@ -33,7 +33,8 @@ export function resourceTypeOf(types: readonly ConnectionType[], binding: Bluepr
 /** The accounts that can access the resource without further grants. */
 export const accountsReaching = (type: ResourceType, accounts: readonly ConnectedAccount[]) =>
   accountsFor(type, accounts).filter(
-    ({ credentialsValid, description }) => credentialsValid && !missingGrants(description, type.resource).length,
+    ({ credentialsValid, accountDescription: description }) =>
+      credentialsValid && !missingGrants(description, type.resource).length,
   );
 
 const only = <Item>(items: readonly Item[]) => (items.length === 1 ? items[0] : undefined);

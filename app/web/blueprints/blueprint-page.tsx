@@ -4,7 +4,7 @@ import type { Blueprint } from "../../../server-api/index.ts";
 import { useMaybeAuthModal } from "../account/auth-modal.tsx";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
-import { appFileName, notifySaved, saveGeneratedFile } from "../foundation/file-transfers.ts";
+import { exportFileName, notifySaved, saveGeneratedFile } from "../foundation/file-transfers.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
@@ -249,7 +249,7 @@ function MoreActions({
     setDownloading(true);
     onError("");
     try {
-      const name = appFileName(metadata.title, `-v${metadata.version}.brimlo`, "blueprint");
+      const name = exportFileName(metadata.title, `-v${metadata.version}.brimlo`, "blueprint");
       const produce = () => root.downloadBlueprint(id) as unknown as Promise<ReadableStream<Uint8Array>>;
       const file = await saveGeneratedFile(produce, name, {
         description: "App Blueprint",

@@ -1,6 +1,6 @@
 import type { BindingAssignment, BlueprintBinding } from "../../../server-api/index.ts";
 import type { ConnectionType } from "../connections/connection-types.ts";
-import { LogoTile } from "../connections/logo-tile.tsx";
+import { VendorLogoTile } from "../connections/logo-tile.tsx";
 import { withAgentDisplayNames } from "../foundation/selected-model.ts";
 import { Bot, Button, Count, Pill, Zap } from "../ui/index.ts";
 import { type Assignments, type AvailableConnections, isSameVendor, requiredBindings, resourceTypeOf } from "./assignments.ts";
@@ -33,10 +33,15 @@ function kindText(binding: BlueprintBinding, { types }: AvailableConnections): s
 }
 
 function Sign({ binding, types }: { binding: BlueprintBinding; types: readonly ConnectionType[] }) {
-  if (binding.type !== "gatekeeper") return <LogoTile sign={binding.type === "aiModel" ? <Bot /> : <Zap />} size={32} />;
+  if (binding.type !== "gatekeeper") return <VendorLogoTile sign={binding.type === "aiModel" ? <Bot /> : <Zap />} size={32} />;
   const vendor = vendorOf(types, binding)?.description;
   return (
-    <LogoTile url={vendor?.logo?.url} color={vendor?.color} name={vendor?.displayName ?? binding.gatekeeperName} size={32} />
+    <VendorLogoTile
+      url={vendor?.logo?.url}
+      color={vendor?.color}
+      name={vendor?.displayName ?? binding.gatekeeperName}
+      size={32}
+    />
   );
 }
 

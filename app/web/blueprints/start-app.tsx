@@ -120,7 +120,7 @@ export function StartApp({
           {reached.map(({ name, account, url }) => (
             <li key={name} className="py-2.5">
               <strong className="block font-medium">
-                {account.vendor.displayName}: {accountLabel(account.description)}
+                {account.vendorDescription.displayName}: {accountLabel(account.accountDescription)}
               </strong>
               <span className="block text-small text-ink-soft [overflow-wrap:anywhere]">{url}</span>
             </li>

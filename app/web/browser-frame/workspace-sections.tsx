@@ -8,7 +8,7 @@ import { WorkspaceTitleField } from "../studio/sidebar/workspace-title-field.tsx
 import { useSidebarWorkspaces } from "../studio/workspaces.tsx";
 import { ArrowRight, Row, Skeleton, Star, Tooltip } from "../ui/index.ts";
 
-const MAX_RECENT = 6;
+const SIDEBAR_WORKSPACE_PREVIEW = 6;
 const MAX_TILES = 8;
 
 /** Favorite and recent workspaces. */
@@ -38,7 +38,7 @@ export function SidebarWorkspaceSections({ collapsed }: { collapsed: boolean }) 
           </div>
         ) : (
           <>
-            {recent.slice(0, MAX_RECENT).map((workspace) => (
+            {recent.slice(0, SIDEBAR_WORKSPACE_PREVIEW).map((workspace) => (
               <SidebarWorkspaceRow key={workspace.id} workspace={workspace} />
             ))}
             {!recent.length ? (
@@ -46,7 +46,9 @@ export function SidebarWorkspaceSections({ collapsed }: { collapsed: boolean }) 
             ) : path === "/workspaces" ? null : (
               <Row asChild className="text-ink-soft">
                 <Link to="/workspaces">
-                  <span className="ui-row-label">{recent.length > MAX_RECENT ? `Show all (${recent.length})` : "Show all"}</span>
+                  <span className="ui-row-label">
+                    {recent.length > SIDEBAR_WORKSPACE_PREVIEW ? `Show all (${recent.length})` : "Show all"}
+                  </span>
                   <ArrowRight />
                 </Link>
               </Row>

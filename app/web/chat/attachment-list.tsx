@@ -1,5 +1,5 @@
 import { Button, FileText, IconButton, Spinner, Tooltip, X } from "../ui/index.ts";
-import { type Attachment, type AttachmentTray, summarizeAttachments } from "./attachment-tray.ts";
+import { type AttachmentTray, type ComposerAttachment, summarizeAttachments } from "./attachment-tray.ts";
 import { FolderUploadProgress } from "./folder-upload-progress.tsx";
 
 const MAX_NAMED = 3;
@@ -15,7 +15,7 @@ export function AttachmentList({
   tray,
   onRemoved,
 }: {
-  attachments: readonly Attachment[];
+  attachments: readonly ComposerAttachment[];
   tray: AttachmentTray;
   /** Called after a file was removed, because its remove button had the focus. */
   onRemoved: () => void;
@@ -26,7 +26,7 @@ export function AttachmentList({
   };
   if (!attachments.length) return null;
   const { words } = tray.destination();
-  const folders = new Map<string, Attachment[]>();
+  const folders = new Map<string, ComposerAttachment[]>();
   for (const item of attachments) {
     if (item.folder) folders.set(item.folder.id, [...(folders.get(item.folder.id) ?? []), item]);
   }
@@ -69,7 +69,7 @@ export function AttachmentList({
   );
 }
 
-type TileProps = { file: Attachment; working: string; onRemove: () => void };
+type TileProps = { file: ComposerAttachment; working: string; onRemove: () => void };
 
 function AttachmentTile({ file, working, onRemove }: TileProps) {
   const { name, previewUrl, state, error = "Upload failed" } = file;

@@ -9,7 +9,7 @@ function trayWith({ max = 10 } = {}) {
   const toasts: string[] = [];
   const waiting: { name: string; finish: (error?: Error) => void }[] = [];
   const destination = cloudDestination({
-    most: max,
+    maxAttachments: max,
     notify: ({ title }) => toasts.push(title),
     prepare: async (file) => ({ blob: file, mimeType: "text/plain" }),
     upload: ({ name }) =>

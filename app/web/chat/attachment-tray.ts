@@ -2,7 +2,7 @@
  * Files of one message box, from choosing them until the message is sent. The tray's destination decides which files are accepted and what
  * happens to them.
  */
-import type { AttachmentReference } from "../../../server-api/index.ts";
+import type { AttachmentRef } from "../../../server-api/index.ts";
 import { createListeners } from "../../common/listeners.ts";
 import type { LocalMessagePart } from "../engine/engine-records.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
@@ -13,10 +13,9 @@ export type LocalFile = { source: File; path: string; part: LocalMessagePart | n
  * How a file is sent: as a reference to an upload, as a copy in the task's folder, or with the parts of an earlier message. `hash`: SHA-256
  * of the content.
  */
-export type PreparedAttachment =
-  { reference: AttachmentReference; hash: string } | LocalFile | { parts: readonly LocalMessagePart[] };
+export type PreparedAttachment = { reference: AttachmentRef; hash: string } | LocalFile | { parts: readonly LocalMessagePart[] };
 
-export type Attachment = {
+export type ComposerAttachment = {
   id: string;
   /** For a file of a folder, its path including the folder's name. */
   name: string;
@@ -30,42 +29,42 @@ export type Attachment = {
   error?: string;
   carried?: PreparedAttachment;
 };
-export type NewAttachment = Pick<Attachment, "name" | "mimeType" | "source" | "folder" | "previewUrl">;
+export type NewAttachment = Pick<ComposerAttachment, "name" | "mimeType" | "source" | "folder" | "previewUrl">;
 
 /** Result of preparing a file. `discard` deletes its upload. */
 export type Ready = { carried: PreparedAttachment; size?: number; previewUrl?: string; discard?: () => unknown };
 
 export type Destination = {
   /** Maximum number of files per message, if that is the only limit. */
-  most?: number;
+  maxAttachments?: number;
   /** Adds files that were chosen, pasted or dropped, and reports files that can't be sent. */
   take: (files: readonly File[], tray: Intake) => unknown;
   /** Like `take`, for the files of a chosen folder. */
   takeFolder: (files: readonly File[], tray: Intake) => void;
   /** Returns why the file can't be sent together with `others`, or null. The file stays in the tray and shows the error. */
-  refuses?: (file: NewAttachment, others: readonly Attachment[]) => string | null;
+  refuses?: (file: NewAttachment, others: readonly ComposerAttachment[]) => string | null;
   /**
    * Prepares or uploads a file. `before`: the files before it in the tray. Stops when `isWanted` returns false. Rejects with an error message
    * for the person.
    */
-  carry: (file: Attachment, before: readonly Attachment[], isWanted: () => boolean) => Promise<Ready>;
+  carry: (file: ComposerAttachment, before: readonly ComposerAttachment[], isWanted: () => boolean) => Promise<Ready>;
   /** Words for status and error messages. */
   words: { working: string; done: string; failure: (name: string, reason: string) => string };
 };
 
 /** The tray's interface for destinations. */
 export type Intake = {
-  files: () => readonly Attachment[];
+  files: () => readonly ComposerAttachment[];
   add: (files: readonly NewAttachment[]) => void;
   /** Blocks sending until the promise settles. For files that aren't in the tray yet. */
   wait: <Result>(work: Promise<Result>) => Promise<Result>;
 };
 
 /** Number of parallel uploads for files of folders. Single files start immediately. */
-const FOLDER_WORKERS = 4;
+const FOLDER_UPLOAD_WORKERS = 4;
 
 /** Summarizes whether the attachments are ready to be sent. */
-export function summarizeAttachments(attachments: readonly Attachment[]) {
+export function summarizeAttachments(attachments: readonly ComposerAttachment[]) {
   return {
     preparing: attachments.some(({ state }) => state === "preparing"),
     ready: attachments.filter(({ state }) => state === "ready").length,
@@ -77,19 +76,19 @@ export function summarizeAttachments(attachments: readonly Attachment[]) {
 
 export function createAttachmentTray(destination: Destination) {
   let to = destination;
-  let attachments: readonly Attachment[] = [];
+  let attachments: readonly ComposerAttachment[] = [];
   let waiting = 0;
   const { subscribe, tell } = createListeners();
   const takeBack = new Map<string, () => unknown>();
   const queue: string[] = [];
   let workers = 0;
 
-  function change(next: readonly Attachment[]) {
+  function change(next: readonly ComposerAttachment[]) {
     attachments = next;
     tell();
   }
   const find = (id: string) => attachments.find((item) => item.id === id);
-  const update = (id: string, fields: Partial<Attachment>) =>
+  const update = (id: string, fields: Partial<ComposerAttachment>) =>
     change(attachments.map((item) => (item.id === id ? { ...item, ...fields } : item)));
   /** The other files that will be sent. Failed files don't count. */
   const others = (id: string) => attachments.filter((item) => item.id !== id && item.state !== "error");
@@ -101,7 +100,7 @@ export function createAttachmentTray(destination: Destination) {
       // The server deletes unused uploads later.
     }
   }
-  function release({ id, previewUrl }: Attachment) {
+  function release({ id, previewUrl }: ComposerAttachment) {
     if (previewUrl) URL.revokeObjectURL(previewUrl);
     void discard(takeBack.get(id));
     takeBack.delete(id);
@@ -124,7 +123,7 @@ export function createAttachmentTray(destination: Destination) {
     }
   }
   function workThroughFolders() {
-    while (workers < FOLDER_WORKERS && queue.length) {
+    while (workers < FOLDER_UPLOAD_WORKERS && queue.length) {
       workers++;
       void carry(queue.shift() as string).finally(() => {
         workers--;
@@ -150,7 +149,7 @@ export function createAttachmentTray(destination: Destination) {
     files: () => attachments,
     add(files) {
       const added = files.map(
-        (file): Attachment => ({ ...file, id: crypto.randomUUID(), size: file.source.size, state: "error" }),
+        (file): ComposerAttachment => ({ ...file, id: crypto.randomUUID(), size: file.source.size, state: "error" }),
       );
       change([...attachments, ...added]);
       begin(added.map(({ id }) => id));

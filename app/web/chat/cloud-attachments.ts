@@ -1,31 +1,31 @@
 /** Destination for cloud chats: uploads each file to the chat's workspace while the person writes. */
-import type { AttachmentReference } from "../../../server-api/index.ts";
+import type { AttachmentRef } from "../../../server-api/index.ts";
 import { pluralize } from "../../common/pluralize.ts";
 import { sha256 } from "../foundation/base64.ts";
 import { isDesktop } from "../foundation/desktop.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS_PER_MESSAGE, MAX_ATTACHMENTS_TOTAL_BYTES } from "../foundation/limits.ts";
 import type { addToast } from "../ui/index.ts";
-import type { Attachment, Destination } from "./attachment-tray.ts";
+import type { ComposerAttachment, Destination } from "./attachment-tray.ts";
 import { addToTray, describeSkippedFiles, keysInTray, selectFolderFiles } from "./folder-intake.ts";
 import { formatByteSize, prepareAttachment } from "./prepare-attachment.ts";
 
 /** An uploaded file. `discard` deletes the upload. */
-export type UploadedFile = { reference: AttachmentReference; discard: () => unknown };
+export type UploadedFile = { reference: AttachmentRef; discard: () => unknown };
 type Collaborators = {
   upload: (file: { mimeType: string; content: Uint8Array; name: string }, isWanted: () => boolean) => Promise<UploadedFile>;
   notify: typeof addToast;
-  most?: number;
+  maxAttachments?: number;
   prepare?: typeof prepareAttachment;
 };
 
-const sizeOf = (items: readonly Attachment[]) => items.reduce((sum, { size }) => sum + size, 0);
+const sizeOf = (items: readonly ComposerAttachment[]) => items.reduce((sum, { size }) => sum + size, 0);
 const isPicture = (mimeType: string) => mimeType.startsWith("image/");
 
 export function cloudDestination({
   upload,
   notify,
-  most = MAX_ATTACHMENTS_PER_MESSAGE,
+  maxAttachments: most = MAX_ATTACHMENTS_PER_MESSAGE,
   prepare = prepareAttachment,
 }: Collaborators): Destination {
   const showError = (title: string, description?: string) =>
@@ -33,7 +33,7 @@ export function cloudDestination({
   const full = () => showError(`You can attach up to ${most} attachments`);
 
   return {
-    most,
+    maxAttachments: most,
     words: {
       working: "Uploading",
       done: "uploaded",
@@ -127,5 +127,5 @@ export function cloudDestination({
 }
 
 /** References of the uploaded files, as the server expects them. */
-export const referencesOf = (carried: readonly Attachment["carried"][]): AttachmentReference[] =>
+export const referencesOf = (carried: readonly ComposerAttachment["carried"][]): AttachmentRef[] =>
   carried.flatMap((item) => (item && "reference" in item ? [item.reference] : []));

@@ -62,7 +62,7 @@ export type ComposerProps = {
   /** Starts a voice conversation with the agent. The button is shown only if the browser supports it. */
   onStartLive?: () => void;
 
-  placeholder?: string;
+  placeholderText?: string;
   /** Content of the parent component: at the top of the card, and on both sides of its footer. */
   banner?: ReactNode;
   footerStart?: ReactNode;

@@ -233,7 +233,7 @@ export function ChatComposer(props: ComposerProps) {
     (agent && (agent.progress ? `${agent.progress} — waiting for agent…` : "Waiting for agent…")) ||
     (voice.transcribing && "Writing down what you said…") ||
     (voice.listening && "Listening… click the mic again when you're done") ||
-    props.placeholder ||
+    props.placeholderText ||
     (newChat ? "Start a new conversation…" : "Ask a follow-up…");
 
   return (

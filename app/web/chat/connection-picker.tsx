@@ -47,7 +47,7 @@ export function ConnectionResourceList({ api, url, busy, keys, onChoose, onRefin
     if (item.kind === "connect") return errands.connect(item);
     if (hasPlaceholder) return;
     if (!item.account.credentialsValid) return errands.reconnect(item);
-    if (missingGrants(item.account.description, item.resource).length) return errands.grant(item);
+    if (missingGrants(item.account.accountDescription, item.resource).length) return errands.grant(item);
     onChoose(item);
   };
   useImperativeHandle(keys, () => ({
@@ -138,11 +138,11 @@ export function ConnectionResourceList({ api, url, busy, keys, onChoose, onRefin
 type RowProps = { item: AccountItem; active: boolean; dimmed: boolean; isOpening: boolean };
 
 function AccountRow({ item: { account, resource, vendor }, active, dimmed, isOpening }: RowProps) {
-  const { displayName, uniqueName } = account.description;
+  const { displayName, uniqueName } = account.accountDescription;
   const host = patternHost(resource.urlPattern);
   const trouble = !account.credentialsValid
     ? "Expired — click to re-authenticate"
-    : missingGrants(account.description, resource).length > 0 && "Grant access";
+    : missingGrants(account.accountDescription, resource).length > 0 && "Grant access";
   const { logo, color } = vendor.description;
   return (
     <span className={`flex min-w-0 flex-1 items-center gap-[9px] ${dimmed || (trouble && !isOpening) ? "opacity-65" : ""}`}>
@@ -204,7 +204,7 @@ function useVendorPages(api: AccountStub, accounts: readonly { id: string; crede
       });
     },
     async grant({ account, resource }: AccountItem) {
-      const patterns = missingGrants(account.description, resource);
+      const patterns = missingGrants(account.accountDescription, resource);
       const answer = await open(account.id, () => api.ensureAccountResources(account.id, patterns), {
         title: "Failed to request additional access",
         log: "Failed to request additional access:",

@@ -66,7 +66,7 @@ export function connectionRows(
     const all = accountItems(vendor, resource);
     if (onlyAnything) rows.push({ vendor, resource, items: [...all, { kind: "connect", resource, vendor }] });
     else {
-      const named = all.filter(({ account: { description } }) =>
+      const named = all.filter(({ account: { accountDescription: description } }) =>
         containsWords(`${description.displayName ?? ""} ${description.uniqueName ?? ""}`, query),
       );
       if (named.length) rows.push({ vendor, resource, items: named });

@@ -53,8 +53,8 @@ const vendors = [
 const account = (id: string, vendorId: string) => ({
   id,
   vendorId,
-  vendor: { displayName: vendorId },
-  description: { displayName: id },
+  vendorDescription: { displayName: vendorId },
+  accountDescription: { displayName: id },
   resources: [],
   credentialsValid: true,
 });

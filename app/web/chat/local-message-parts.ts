@@ -11,10 +11,10 @@ import { toBase64 } from "../foundation/base64.ts";
 import { isPictureMime } from "./attachment-types.ts";
 
 const KIB = 1024;
-export const MAX_PICTURES = 10;
+export const MAX_PICTURES_PER_MESSAGE = 10;
 const MAX_PICTURE_BYTES = 8 * KIB * KIB;
 export const MAX_PICTURES_TOTAL_BYTES = 20 * KIB * KIB;
-export const MAX_TEXT_FILES = 100;
+export const MAX_TEXT_FILES_PER_MESSAGE = 100;
 export const MAX_TEXT_TOTAL_BYTES = 128 * KIB;
 
 /** Converts an image into a prompt part. Returns null if no message can contain it. */

@@ -2,13 +2,13 @@
 import { pluralize } from "../../common/pluralize.ts";
 import { containsPrivateKey } from "../../common/private-keys.ts";
 import type { LocalMessagePart } from "../engine/engine-records.ts";
-import type { Attachment, Destination, NewAttachment, PreparedAttachment } from "./attachment-tray.ts";
+import type { ComposerAttachment, Destination, NewAttachment, PreparedAttachment } from "./attachment-tray.ts";
 import { detectMimeType, isPictureMime, isTextMime } from "./attachment-types.ts";
 import { addToTray, describeSkippedFiles, selectFolderFiles } from "./folder-intake.ts";
 import {
-  MAX_PICTURES,
+  MAX_PICTURES_PER_MESSAGE,
   MAX_PICTURES_TOTAL_BYTES,
-  MAX_TEXT_FILES,
+  MAX_TEXT_FILES_PER_MESSAGE,
   MAX_TEXT_TOTAL_BYTES,
   pictureFilePart,
   privateKeyFileError,
@@ -27,17 +27,17 @@ type Collaborators = {
 const KEY_FILE_BYTES = 1024 * 1024;
 
 export function taskDestination({ say, prepare = prepareAttachment }: Collaborators): Destination {
-  async function picturePart({ source, name }: Attachment, before: readonly Attachment[]) {
-    if (before.filter(({ mimeType }) => isPictureMime(mimeType)).length >= MAX_PICTURES) return null;
+  async function picturePart({ source, name }: ComposerAttachment, before: readonly ComposerAttachment[]) {
+    if (before.filter(({ mimeType }) => isPictureMime(mimeType)).length >= MAX_PICTURES_PER_MESSAGE) return null;
     // A damaged image is copied like any other file.
     const small = await prepare(source).catch(() => null);
     return small && pictureFilePart(small.mimeType, new Uint8Array(await small.blob.arrayBuffer()), name || undefined);
   }
 
-  async function textPart({ source, name, mimeType }: Attachment, before: readonly Attachment[]) {
+  async function textPart({ source, name, mimeType }: ComposerAttachment, before: readonly ComposerAttachment[]) {
     const texts = before.filter((file) => isTextMime(file.mimeType) && file.size <= MAX_TEXT_TOTAL_BYTES);
     const total = texts.reduce((sum, { size }) => sum + size, source.size);
-    const fits = isTextMime(mimeType) && texts.length < MAX_TEXT_FILES && total <= MAX_TEXT_TOTAL_BYTES;
+    const fits = isTextMime(mimeType) && texts.length < MAX_TEXT_FILES_PER_MESSAGE && total <= MAX_TEXT_TOTAL_BYTES;
     const part = fits ? textFilePart(name, new Uint8Array(await source.arrayBuffer())) : null;
     if (!part && containsPrivateKey(await source.slice(0, KEY_FILE_BYTES).text())) throw new Error(privateKeyFileError(name));
     return part;

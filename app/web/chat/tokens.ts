@@ -7,14 +7,14 @@ import { changedRange } from "../foundation/changed-range.ts";
 import type { VendorBranding } from "../foundation/vendors.ts";
 
 type Span = { start: number; length: number };
-export type CapsuleToken = Span & {
+export type CapsuleSpan = Span & {
   kind: "capsule";
   gatekeeperId: string;
   description: GatekeeperDescription;
   vendorId?: string;
 };
-export type FormatToken = Span & { kind: "format"; format: OutputFormat };
-export type CommandToken = Span & { kind: "command"; choice: SlashCommand };
+export type FormatSpan = Span & { kind: "format"; format: OutputFormat };
+export type CommandSpan = Span & { kind: "command"; choice: SlashCommand };
 /**
  * Invisible placeholder for pending text or a pending connection. It moves with the surrounding text, and is removed when its content is
  * inserted.
@@ -22,7 +22,7 @@ export type CommandToken = Span & { kind: "command"; choice: SlashCommand };
 export type PlaceholderToken = Span & { kind: "place"; id: number };
 let lastPlace = 0;
 export const newPlaceId = () => ++lastPlace;
-export type Token = CapsuleToken | FormatToken | CommandToken | PlaceholderToken;
+export type Token = CapsuleSpan | FormatSpan | CommandSpan | PlaceholderToken;
 
 export type Draft = { readonly text: string; readonly tokens: readonly Token[] };
 export const EMPTY_DRAFT: Draft = { text: "", tokens: [] };
@@ -53,7 +53,7 @@ export function insertTokenText(text: string, from: number, to: number, token: s
   return { value: before + inserted + after, start, length: token.length, caret, delta: inserted.length - (to - from) };
 }
 
-type NewToken = Omit<CapsuleToken, keyof Span> | Omit<FormatToken, keyof Span> | Omit<CommandToken, keyof Span>;
+type NewToken = Omit<CapsuleSpan, keyof Span> | Omit<FormatSpan, keyof Span> | Omit<CommandSpan, keyof Span>;
 export type Edited = { draft: Draft; caret: number };
 
 /** Replaces a range of the draft with a new token. */

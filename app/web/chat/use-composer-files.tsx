@@ -19,7 +19,7 @@ export function useComposerFiles(tray: AttachmentTray, textBox: RefObject<HTMLTe
     focusText();
     tray.addFolder(files);
   };
-  const { most = Number.POSITIVE_INFINITY } = tray.destination();
+  const { maxAttachments: most = Number.POSITIVE_INFINITY } = tray.destination();
   const full = attachments.length >= most;
   const drop = useDropZone(!full && !disabled, ({ files, folders }) => {
     addFiles(files);

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { Button, Check, Plus, Spinner, User } from "../ui/index.ts";
 import type { ConnectedAccount } from "./connected-accounts.ts";
-import { LogoTile } from "./logo-tile.tsx";
+import { VendorLogoTile } from "./logo-tile.tsx";
 
 /** This service has no accounts to sign in to: it only receives e-mails. */
 const MAILBOX = { vendorId: "email", resource: "Email Mailbox" };
@@ -9,7 +9,7 @@ const MAILBOX = { vendorId: "email", resource: "Email Mailbox" };
 /** Selects the account that a connection uses. Also connects new accounts, renews expired sign-ins, and requests missing permissions. */
 export function AccountPicker({
   accounts,
-  selectedId,
+  selectedAccountId: selectedId,
   vendorId,
   vendorName,
   resourceTitle,
@@ -18,10 +18,10 @@ export function AccountPicker({
   onSelect,
   onConnect,
   onReconnect,
-  onGrant,
+  onGrantAccess: onGrant,
 }: {
   accounts: readonly ConnectedAccount[];
-  selectedId: string | null;
+  selectedAccountId: string | null;
   vendorId: string;
   vendorName: string;
   resourceTitle: string;
@@ -32,7 +32,7 @@ export function AccountPicker({
   onSelect: (accountId: string) => void;
   onConnect: () => void;
   onReconnect: (accountId: string) => void;
-  onGrant: (accountId: string) => void;
+  onGrantAccess: (accountId: string) => void;
 }) {
   const mailbox = vendorId === MAILBOX.vendorId && resourceTitle === MAILBOX.resource;
   const connect = mailbox
@@ -68,7 +68,7 @@ export function AccountPicker({
                 className="absolute inset-0 focus-visible:-outline-offset-2"
                 onClick={() => onSelect(id)}
               />
-              <Face account={account} />
+              <ConnectionAvatar account={account} />
               <span className="min-w-0 flex-1">
                 <span className="block truncate font-medium">{nameOf(account)}</span>
                 <span
@@ -110,14 +110,18 @@ export function AccountPicker({
   );
 }
 
-const nameOf = ({ description: { uniqueName, displayName } }: ConnectedAccount) =>
+const nameOf = ({ accountDescription: { uniqueName, displayName } }: ConnectedAccount) =>
   uniqueName || displayName || "Connected account";
 
-function Face({ account: { description, vendor } }: { account: ConnectedAccount }) {
+function ConnectionAvatar({
+  account: { accountDescription: description, vendorDescription: vendor },
+}: {
+  account: ConnectedAccount;
+}) {
   const [failed, setFailed] = useState(false);
   const { avatar } = description;
   if (avatar?.url && !failed) {
     return <img src={avatar.url} alt="" className="size-8 flex-none rounded-full object-cover" onError={() => setFailed(true)} />;
   }
-  return <LogoTile url={vendor.logo?.url} color={vendor.color} sign={<User />} size={32} />;
+  return <VendorLogoTile url={vendor.logo?.url} color={vendor.color} sign={<User />} size={32} />;
 }

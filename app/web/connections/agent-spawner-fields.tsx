@@ -15,7 +15,15 @@ const NO_MODEL = "none";
 export const spawnerProblem = ({ bindings }: SpawnerDraft) =>
   bindingsProblem(bindings.filter(({ enabled }) => enabled).map(({ name }) => name));
 
-export function FormSection({ label, description, children }: { label: string; description: string; children: React.ReactNode }) {
+export function ConnectionFormSection({
+  label,
+  description,
+  children,
+}: {
+  label: string;
+  description: string;
+  children: React.ReactNode;
+}) {
   return (
     <section>
       <h3 className="font-medium">{label}</h3>
@@ -41,7 +49,7 @@ export function AgentSpawnerFields({
     onChange({ ...draft, bindings: bindings.map((binding, at) => (at === index ? { ...binding, ...changes } : binding)) });
   return (
     <>
-      <FormSection label="Display name" description="Name this agent capability for this connection.">
+      <ConnectionFormSection label="Display name" description="Name this agent capability for this connection.">
         <TextInput
           autoFocus
           aria-label="Agent display name"
@@ -49,8 +57,8 @@ export function AgentSpawnerFields({
           value={displayName}
           onChange={(event) => onChange({ ...draft, displayName: event.target.value })}
         />
-      </FormSection>
-      <FormSection
+      </ConnectionFormSection>
+      <ConnectionFormSection
         label="Model"
         description="Choose the model spawned agents will use. What the app has them do is at your cost."
       >
@@ -62,8 +70,8 @@ export function AgentSpawnerFields({
           onChange={(next) => onChange({ ...draft, modelId: next === NO_MODEL ? null : next })}
         />
         <p className="pt-2 text-small text-ink-soft">Choose "None" to create conversations without an agent.</p>
-      </FormSection>
-      <FormSection label="Agent bindings" description="What spawned agents may use, and the names they see it under.">
+      </ConnectionFormSection>
+      <ConnectionFormSection label="Agent bindings" description="What spawned agents may use, and the names they see it under.">
         {bindings.length === 0 && (
           <p className="text-ink-soft">
             Nothing is available to offer spawned agents here. Create the agent from an app's Connections tab to give it access to
@@ -94,7 +102,7 @@ export function AgentSpawnerFields({
             {problem}
           </p>
         )}
-      </FormSection>
+      </ConnectionFormSection>
     </>
   );
 }

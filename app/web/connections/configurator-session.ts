@@ -14,23 +14,23 @@ const LIMITS = {
   onRateLimit: "reject",
   label: "Resource configurator",
 } as const;
-const MIN_HEIGHT = 80;
-const MAX_HEIGHT = 720;
+const CONFIGURATOR_MIN_HEIGHT = 80;
+const CONFIGURATOR_MAX_HEIGHT = 720;
 /** Height in px that stays free around the frame. */
 const AROUND = 120;
-const MAX_SCROLL = 1000;
+const CONFIGURATOR_MAX_SCROLL = 1000;
 
 export type Heights = { frame: number; layout: number };
-export const FIRST_HEIGHTS: Heights = { frame: MIN_HEIGHT, layout: MIN_HEIGHT };
+export const FIRST_HEIGHTS: Heights = { frame: CONFIGURATOR_MIN_HEIGHT, layout: CONFIGURATOR_MIN_HEIGHT };
 
 /** Returns the height of the frame and the height that it occupies in the form, both clamped. Returns null if the input isn't a number. */
 export function heightsFor(frame: unknown, layout: unknown, windowHeight: number): Heights | null {
   if (!Number.isFinite(frame)) return null;
-  const most = Math.max(MIN_HEIGHT, Math.min(MAX_HEIGHT, windowHeight - AROUND));
-  const fit = (height: unknown) => Math.min(most, Math.max(MIN_HEIGHT, Math.ceil(height as number)));
+  const most = Math.max(CONFIGURATOR_MIN_HEIGHT, Math.min(CONFIGURATOR_MAX_HEIGHT, windowHeight - AROUND));
+  const fit = (height: unknown) => Math.min(most, Math.max(CONFIGURATOR_MIN_HEIGHT, Math.ceil(height as number)));
   return { frame: fit(frame), layout: fit(Number.isFinite(layout) ? layout : frame) };
 }
-const scrollStep = (value: unknown) => Math.min(MAX_SCROLL, Math.max(-MAX_SCROLL, Number(value) || 0));
+const scrollStep = (value: unknown) => Math.min(CONFIGURATOR_MAX_SCROLL, Math.max(-CONFIGURATOR_MAX_SCROLL, Number(value) || 0));
 
 type SessionCallbacks = {
   initialResource: () => { resourceUrl: string; resourceUrlPattern: string } | null;
@@ -44,7 +44,7 @@ type SessionCallbacks = {
 };
 
 /** RPC object for the frame. It exposes only these methods. */
-class ConfiguratorHost extends RpcTarget {
+class ResourceConfiguratorHost extends RpcTarget {
   #gatekeeper: RpcTarget;
   #told: SessionCallbacks;
   constructor(gatekeeper: RpcTarget, told: SessionCallbacks) {
@@ -120,7 +120,7 @@ export class ConfiguratorSession {
   #connect(port: MessagePort) {
     const { capability, close } = rateLimitCapability(this.#page.ui as never, LIMITS);
     this.#endLimits = close;
-    this.#picker = newMessagePortRpcSession<Picker>(port, new ConfiguratorHost(capability, this.#told));
+    this.#picker = newMessagePortRpcSession<Picker>(port, new ResourceConfiguratorHost(capability, this.#told));
     this.#told.selection(true);
     this.moved();
   }

@@ -12,10 +12,10 @@ import { useSubscription } from "../foundation/subscriptions.ts";
 /** Account of the person at an external service. */
 export type ConnectedAccount = {
   id: string;
-  description: AccountDescription;
+  accountDescription: AccountDescription;
   /** Empty if the server doesn't return it. */
   vendorId: string;
-  vendor: VendorDescription;
+  vendorDescription: VendorDescription;
   resources: readonly ConnectorResource[];
   credentialsValid: boolean;
 };
@@ -43,7 +43,14 @@ class Listener extends RpcTarget implements ConnectedAccountsListener {
     credentialsValid = true,
     vendorId = "",
   ) {
-    this.#accounts.set(id, { id, description, vendorId, vendor, resources, credentialsValid });
+    this.#accounts.set(id, {
+      id,
+      accountDescription: description,
+      vendorId,
+      vendorDescription: vendor,
+      resources,
+      credentialsValid,
+    });
     this.#tell();
   }
   remove(id: string) {

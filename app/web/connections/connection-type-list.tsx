@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { ArrowRight, Bot, ChevronRight, Sparkles, TextInput } from "../ui/index.ts";
 import { type ConnectionGroup, type ConnectionType, groupTypes, matchesType } from "./connection-types.ts";
-import { LogoTile, ResourceTile } from "./logo-tile.tsx";
+import { ResourceTile, VendorLogoTile } from "./logo-tile.tsx";
 
 /** Icon of a connection type. Groups show the icon of their service. */
 function TypeTile({ type, ofGroup, size }: { type: ConnectionType; ofGroup?: boolean; size: number }) {
@@ -19,7 +19,7 @@ function TypeTile({ type, ofGroup, size }: { type: ConnectionType; ofGroup?: boo
   const { logo, color, displayName } = type.service.description;
   const icon = type.resource.icon?.url;
   if (icon && !ofGroup) return <ResourceTile url={icon} name={type.title} size={size} />;
-  return <LogoTile url={logo?.url} color={color} name={displayName} size={size} />;
+  return <VendorLogoTile url={logo?.url} color={color} name={displayName} size={size} />;
 }
 
 const row = "flex w-full items-center gap-3 rounded-control px-2 text-left hover:bg-tint focus-visible:-outline-offset-2";
@@ -55,7 +55,7 @@ export function ConnectionTypeList({
                 <ArrowRight className="text-ink-faint" />
               </button>
             ))
-          : groups.map((group) => <Group key={group.key} group={group} onChoose={onChoose} />)}
+          : groups.map((group) => <ConnectionTypeGroup key={group.key} group={group} onChoose={onChoose} />)}
         {(query ? found : groups).length === 0 && (
           <p role="status" className="px-2 py-6 text-center text-ink-soft">
             {query ? "No matching connection types." : "No connection types available."}
@@ -73,7 +73,7 @@ const Words = ({ title, text }: { title: string; text: string }) => (
   </span>
 );
 
-function Group({ group, onChoose }: { group: ConnectionGroup; onChoose: (type: ConnectionType) => void }) {
+function ConnectionTypeGroup({ group, onChoose }: { group: ConnectionGroup; onChoose: (type: ConnectionType) => void }) {
   const [open, setOpen] = useState(false);
   const [first] = group.types;
   if (!first) return null;

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 
 /** Tile with a logo, or with the first letter of the name. */
-export function LogoTile({
+export function VendorLogoTile({
   url,
   color,
   name,
@@ -42,7 +42,7 @@ export function LogoTile({
 
 /** Icon of a resource. The tile is light in both themes, because the icons are made for a light background. */
 export function ResourceTile({ url, name, size = 32 }: { url?: string; name: string; size?: number }) {
-  if (!url) return <LogoTile name={name} size={size} />;
+  if (!url) return <VendorLogoTile name={name} size={size} />;
   return (
     <span
       aria-hidden="true"

@@ -12,7 +12,7 @@ import { useGatekeeperVendors } from "../foundation/vendors.ts";
 import { ArrowLeft, addToast, Button, Dialog, Select } from "../ui/index.ts";
 import {
   AgentSpawnerFields,
-  FormSection,
+  ConnectionFormSection,
   type SpawnerCandidate,
   type SpawnerDraft,
   spawnerProblem,
@@ -32,7 +32,7 @@ type Props = {
    */
   onCreated: (gatekeeper: GatekeeperStub) => Promise<unknown>;
   /** Resources that can be passed to the agents of an agent connection. */
-  candidates?: readonly SpawnerCandidate[];
+  spawnerEnvCandidates?: readonly SpawnerCandidate[];
   /** Preselected connection type. */
   wanted?: Wanted;
 };
@@ -76,7 +76,7 @@ export function NewConnectionDialog(props: Props) {
   const draft: SpawnerDraft = {
     displayName: "",
     modelId: loadSelectedAgentId(models) ?? models[0]?.id ?? null,
-    bindings: (props.candidates ?? NONE).map((candidate) => ({ ...candidate, enabled: true })),
+    bindings: (props.spawnerEnvCandidates ?? NONE).map((candidate) => ({ ...candidate, enabled: true })),
     ...spawner,
   };
   const resource = useResourceForm(api, chosen?.kind === "resource" ? chosen : null, accounts, props.wanted);
@@ -165,7 +165,7 @@ export function NewConnectionDialog(props: Props) {
               {chosen.resource.auth?.method !== "none" && <AccountsNeeded getWorkspace={props.getWorkspace} />}
             </>
           ) : chosen.kind === "ai-model" ? (
-            <FormSection
+            <ConnectionFormSection
               label="Model"
               description="Choose the model this connection can use. What the app asks it is at your cost, whoever uses the app."
             >
@@ -176,7 +176,7 @@ export function NewConnectionDialog(props: Props) {
                 options={models.map(({ id, name }) => ({ value: id, label: name }))}
                 onChange={setModelId}
               />
-            </FormSection>
+            </ConnectionFormSection>
           ) : (
             <AgentSpawnerFields draft={draft} models={models} onChange={setSpawner} />
           )}

@@ -11,9 +11,9 @@ export type PickedResource = { collect: () => Promise<string> };
 type Props = {
   page: ConfiguratorFrame;
   /** URL of the initially selected resource. */
-  initialUrl?: string;
+  initialResourceUrl?: string;
   urlPattern: string;
-  onSelection: (ready: boolean) => void;
+  onSelectionReadyChange: (ready: boolean) => void;
   onRestart: () => void;
   ref: Ref<PickedResource>;
 };
@@ -22,7 +22,14 @@ type Props = {
  * A service's page for selecting a resource, in a sandboxed frame. The frame can overlap the fields below it, for example with an open
  * list, but it is clipped at the form's edge and can't cover the form's buttons, which prevents clickjacking. Needs a `key` per page.
  */
-export function ResourceConfigurator({ page, initialUrl, urlPattern, onSelection, onRestart, ref }: Props) {
+export function SandboxedResourceConfigurator({
+  page,
+  initialResourceUrl: initialUrl,
+  urlPattern,
+  onSelectionReadyChange: onSelection,
+  onRestart,
+  ref,
+}: Props) {
   const { resolvedThemeMode } = useTheme();
   const place = useRef<HTMLDivElement>(null);
   const frame = useRef<HTMLIFrameElement>(null);

@@ -7,7 +7,7 @@ import { AccountPicker } from "./account-picker.tsx";
 import type { ConfiguratorFrame } from "./configurator-session.ts";
 import type { ConnectedAccount } from "./connected-accounts.ts";
 import { accountsFor, isAddressOf, type ResourceType, type Wanted } from "./connection-types.ts";
-import { ConfiguratorNote, type PickedResource, ResourceConfigurator } from "./resource-configurator.tsx";
+import { ConfiguratorNote, type PickedResource, SandboxedResourceConfigurator } from "./resource-configurator.tsx";
 import { missingGrants, urlPatternAccepts } from "./resource-patterns.ts";
 import { openVendorPage } from "./vendor-pages.ts";
 
@@ -22,7 +22,7 @@ export function useResourceForm(
   const working = fitting.filter(({ credentialsValid }) => credentialsValid);
   const [chosen, setChosen] = useState(wanted?.accountId);
   const account = working.find(({ id }) => id === chosen) ?? working[0];
-  const missing = (of: ConnectedAccount) => (type ? missingGrants(of.description, type.resource) : []);
+  const missing = (of: ConnectedAccount) => (type ? missingGrants(of.accountDescription, type.resource) : []);
   const reaches = account !== undefined && missing(account).length === 0;
   const urlPattern = type?.resource.urlPattern ?? "";
   const [attempt, setAttempt] = useState(0);
@@ -58,7 +58,7 @@ export function useResourceForm(
       <>
         <AccountPicker
           accounts={fitting}
-          selectedId={account?.id ?? null}
+          selectedAccountId={account?.id ?? null}
           vendorId={type.service.id}
           vendorName={type.vendor}
           resourceTitle={type.title}
@@ -80,7 +80,7 @@ export function useResourceForm(
               log: "Failed to initiate reconnect:",
             })
           }
-          onGrant={(id) =>
+          onGrantAccess={(id) =>
             void visit(id, () => api.ensureAccountResources(id, [urlPattern]), "Grant the additional access in the new tab.", {
               title: "Failed to request additional access",
               log: "Failed to request additional access:",
@@ -92,13 +92,13 @@ export function useResourceForm(
         ) : !reaches ? null : picker.error ? (
           <ConfiguratorNote role="alert">{picker.error}</ConfiguratorNote>
         ) : picker.page ? (
-          <ResourceConfigurator
+          <SandboxedResourceConfigurator
             key={picker.number}
             ref={picked}
             page={picker.page}
-            initialUrl={initialUrl}
+            initialResourceUrl={initialUrl}
             urlPattern={urlPattern}
-            onSelection={setSelected}
+            onSelectionReadyChange={setSelected}
             onRestart={() => setAttempt(attempt + 1)}
           />
         ) : (

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import { pluralize } from "../../common/pluralize.ts";
 import { accountLabel, type ConnectedAccount } from "../connections/connected-accounts.ts";
-import { LogoTile } from "../connections/logo-tile.tsx";
+import { VendorLogoTile } from "../connections/logo-tile.tsx";
 import { Button, Dialog, Plug, ShieldCheck, Switch } from "../ui/index.ts";
 import type { Connector } from "./directory.ts";
 import type { ConnectorControls } from "./use-connectors.ts";
@@ -17,7 +17,7 @@ type Props = {
 export function ConnectorAccountDialog({ connector, account, controls }: Props) {
   const { busy, widening } = controls;
   const { displayName: name, tagline, description, logo, color, autoProvisionsAccount } = connector.description;
-  const granted = account?.description.grantedResourceUrlPatterns;
+  const granted = account?.accountDescription.grantedResourceUrlPatterns;
   const isGranted = (pattern: string) => !granted || granted.includes(pattern);
   const grantable = connector.supportedResources.filter((resource) => resource.grantable).map(({ urlPattern }) => urlPattern);
   const shown = connector.supportedResources.filter(
@@ -43,7 +43,7 @@ export function ConnectorAccountDialog({ connector, account, controls }: Props) 
       dismissable={!busy}
       title={title}
       description={account ? <AccountState account={account} /> : tagline}
-      tile={<LogoTile url={logo?.url} color={color} name={name} size={40} />}
+      tile={<VendorLogoTile url={logo?.url} color={color} name={name} size={40} />}
       footer={
         account ? (
           <ManageButtons
@@ -70,7 +70,7 @@ export function ConnectorAccountDialog({ connector, account, controls }: Props) 
               const pending = widening.includes(urlPattern);
               return (
                 <li key={urlPattern} className="flex items-center gap-3 border-t border-line py-2.5 first:border-t-0">
-                  <LogoTile url={icon?.url ?? logo?.url} color={icon ? "#f4f4f5" : color} sign={<Plug />} size={28} />
+                  <VendorLogoTile url={icon?.url ?? logo?.url} color={icon ? "#f4f4f5" : color} sign={<Plug />} size={28} />
                   <span className="min-w-0 flex-1">
                     <span className="block font-medium">{resource.title}</span>
                     <span className="block text-small text-ink-soft">{resource.description}</span>
@@ -110,7 +110,7 @@ export function ConnectorAccountDialog({ connector, account, controls }: Props) 
   );
 }
 
-function AccountState({ account: { description, credentialsValid } }: { account: ConnectedAccount }) {
+function AccountState({ account: { accountDescription: description, credentialsValid } }: { account: ConnectedAccount }) {
   const { uniqueName } = description;
   return (
     <span className="flex items-center gap-2">

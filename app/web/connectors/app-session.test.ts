@@ -1,6 +1,6 @@
 import { newMessagePortRpcSession, RpcStub, RpcTarget } from "capnweb";
 import { afterEach, expect, test, vi } from "vitest";
-import { type AppPage, AppSession, checkPrompt, checkTarget } from "./app-session.ts";
+import { type AppPage, AppSession, parseGatekeeperAppTarget, validateGatekeeperAppPrompt } from "./app-session.ts";
 
 test.each([
   ["a new workspace", ["a".repeat(64), 0], true],
@@ -11,15 +11,16 @@ test.each([
   ["half an app", ["a".repeat(64), 1.5], false],
   ["a negative app", ["a".repeat(64), -1], false],
 ])("an app may open %s: %s", (_what, [workspaceId, brimloId], accepted) => {
-  const open = () => checkTarget(workspaceId, brimloId);
+  const open = () => parseGatekeeperAppTarget(workspaceId, brimloId);
   if (accepted) expect(open()).toEqual({ workspaceId, ...(brimloId !== undefined && { brimloId }) });
   else expect(open).toThrow("Invalid gatekeeper app workspace target.");
 });
 
 test("a prompt is trimmed and limited in length", () => {
-  expect(checkPrompt("  word ")).toBe("word");
-  expect(checkPrompt(`${"a".repeat(4000)}  `)).toHaveLength(4000);
-  for (const wrong of [1, "  ", "a".repeat(4001)]) expect(() => checkPrompt(wrong)).toThrow(/^Gatekeeper app prompt/);
+  expect(validateGatekeeperAppPrompt("  word ")).toBe("word");
+  expect(validateGatekeeperAppPrompt(`${"a".repeat(4000)}  `)).toHaveLength(4000);
+  for (const wrong of [1, "  ", "a".repeat(4001)])
+    expect(() => validateGatekeeperAppPrompt(wrong)).toThrow(/^Gatekeeper app prompt/);
 });
 
 afterEach(() => void vi.unstubAllGlobals());

@@ -23,14 +23,14 @@ const MAX_PROMPT = 4_000;
 const WORKSPACE_ID = /^([0-9a-f]{64}|[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12})$/;
 const UNCHANGED: Presented = { rect: null, willResize: false };
 
-export function checkTarget(workspaceId: unknown, brimloId?: unknown): WorkspaceTarget {
+export function parseGatekeeperAppTarget(workspaceId: unknown, brimloId?: unknown): WorkspaceTarget {
   const isApp = Number.isSafeInteger(brimloId) && (brimloId as number) >= 0;
   if (typeof workspaceId !== "string" || !WORKSPACE_ID.test(workspaceId) || (brimloId !== undefined && !isApp)) {
     throw new TypeError("Invalid gatekeeper app workspace target.");
   }
   return { workspaceId, ...(isApp && { brimloId: brimloId as number }) };
 }
-export function checkPrompt(text: unknown): string {
+export function validateGatekeeperAppPrompt(text: unknown): string {
   if (typeof text !== "string") throw new TypeError("Gatekeeper app prompt must be text.");
   const prompt = text.trim();
   if (!prompt) throw new TypeError("Gatekeeper app prompt cannot be empty.");
@@ -58,7 +58,7 @@ type AppHostActions = Pick<AppSessionHost, "openWorkspace" | "openPrompt" | "tit
 };
 
 /** The RPC object for the app: everything that the app can call. */
-class AppHost extends RpcTarget {
+class GatekeeperAppHost extends RpcTarget {
   #ui: RpcTarget;
   #powers: AppHostActions;
   constructor(ui: RpcTarget, powers: AppHostActions) {
@@ -70,14 +70,14 @@ class AppHost extends RpcTarget {
     return this.#ui;
   }
   openWorkspace(workspaceId: unknown, brimloId?: unknown) {
-    this.#powers.openWorkspace(checkTarget(workspaceId, brimloId));
+    this.#powers.openWorkspace(parseGatekeeperAppTarget(workspaceId, brimloId));
   }
   resolveWorkspaceTitles(ids: unknown) {
     if (!Array.isArray(ids) || ids.length > MAX_TITLES) throw new TypeError("Invalid workspace title lookup.");
     return this.#powers.titlesOf(ids);
   }
   openPrompt(text: unknown) {
-    this.#powers.openPrompt(checkPrompt(text));
+    this.#powers.openPrompt(validateGatekeeperAppPrompt(text));
   }
   subscribeTheme(target: RpcStub<ThemeTarget>) {
     return this.#powers.followTheme(target);
@@ -129,7 +129,7 @@ export class AppSession {
     const { capability, close } = rateLimitCapability(this.#page.ui as never, LIMITS);
     this.#endLimits = close;
     const { openWorkspace, openPrompt, titlesOf, themeMode } = this.#told;
-    const host = new AppHost(capability, {
+    const host = new GatekeeperAppHost(capability, {
       openWorkspace,
       openPrompt,
       titlesOf,
@@ -150,7 +150,7 @@ export class AppSession {
   }
 
   /** Reports a theme change to the app. Apps whose callback fails are not called again. */
-  async setTheme(mode: ResolvedThemeMode) {
+  async updateTheme(mode: ResolvedThemeMode) {
     const target = this.#theme;
     try {
       await target?.setThemeMode(mode);

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { accountLabel, type ConnectedAccount } from "../connections/connected-accounts.ts";
-import { LogoTile, ResourceTile } from "../connections/logo-tile.tsx";
+import { ResourceTile, VendorLogoTile } from "../connections/logo-tile.tsx";
 import { Button, ChevronRight, Plus, RefreshCw } from "../ui/index.ts";
 import { type Connector, type DirectoryAction, type DirectoryItem, resourceAuthLabel } from "./directory.ts";
 
@@ -62,7 +62,7 @@ const mark = "flex-none text-ink-faint";
 
 /** A connected account. Only accounts with expired credentials have a button. */
 export function AccountCard({
-  account: { description, vendor, credentialsValid },
+  account: { accountDescription: description, vendorDescription: vendor, credentialsValid },
   view,
   reconnecting,
   onOpen,
@@ -79,7 +79,7 @@ export function AccountCard({
     <Entry
       label={`${displayName}: ${accountLabel(description)}`}
       tile={
-        <LogoTile
+        <VendorLogoTile
           url={logo?.url}
           color={color}
           name={displayName}
@@ -111,7 +111,7 @@ export function ConnectorCard({ connector, view, onOpen }: { connector: Connecto
   const { displayName, tagline, logo, color } = connector.description;
   return (
     <Entry
-      tile={<LogoTile url={logo?.url} color={color} name={displayName} size={view === "grid" ? 32 : 24} />}
+      tile={<VendorLogoTile url={logo?.url} color={color} name={displayName} size={view === "grid" ? 32 : 24} />}
       title={displayName}
       text={tagline}
       view={view}
@@ -191,7 +191,7 @@ export function FeaturedCard({ connector, onOpen }: { connector: Connector; onOp
       className="ui-card relative flex min-h-19 items-center gap-3.5 overflow-hidden p-4 text-left hover:border-line-strong"
       onClick={onOpen}
     >
-      <LogoTile url={logo?.url} color={color} name={displayName} />
+      <VendorLogoTile url={logo?.url} color={color} name={displayName} />
       <span className="line-clamp-2 font-medium @min-[760px]:max-w-[60%]">{tagline}</span>
       {logo && (
         <span

@@ -13,7 +13,7 @@ import { Button, EmptyState, Minimize2, Plug } from "../ui/index.ts";
 import { type AppPage, AppSession, type Presented } from "./app-session.ts";
 
 /** The page of `/gatekeepers/$appId`: the app of a connected service. */
-export function ConnectorAppPage() {
+export function GatekeeperAppPage() {
   const { appId } = useParams({ from: "/gatekeepers/$appId" });
   const title = useGatekeeperApps().find(({ id }) => id === appId)?.title ?? "App";
   useDocumentTitle(title);
@@ -42,7 +42,7 @@ function LoadedApp({ appId, onRestart }: { appId: string; onRestart: () => void 
     [api, appId],
   );
   const { page, number, missing, failure } = shown;
-  if (page) return <AppFrame key={number} appId={appId} api={api} page={page} onRestart={onRestart} />;
+  if (page) return <GatekeeperAppFrame key={number} appId={appId} api={api} page={page} onRestart={onRestart} />;
   if (!missing && !failure) {
     return (
       <p role="status" className="m-auto p-6 text-small text-ink-soft">
@@ -69,7 +69,17 @@ function LoadedApp({ appId, onRestart }: { appId: string; onRestart: () => void 
 }
 
 /** The app's sandboxed iframe. Use a `key` per page. */
-function AppFrame({ appId, api, page, onRestart }: { appId: string; api: AccountStub; page: AppPage; onRestart: () => void }) {
+function GatekeeperAppFrame({
+  appId,
+  api,
+  page,
+  onRestart,
+}: {
+  appId: string;
+  api: AccountStub;
+  page: AppPage;
+  onRestart: () => void;
+}) {
   const navigate = useNavigate();
   const { resolvedThemeMode } = useTheme();
   const frame = useRef<HTMLIFrameElement>(null);
@@ -111,7 +121,7 @@ function AppFrame({ appId, api, page, onRestart }: { appId: string; api: Account
       queueMicrotask(() => session.close());
     };
   }, [session]);
-  useEffect(() => void session.setTheme(resolvedThemeMode), [session, resolvedThemeMode]);
+  useEffect(() => void session.updateTheme(resolvedThemeMode), [session, resolvedThemeMode]);
 
   if (closed) {
     return (

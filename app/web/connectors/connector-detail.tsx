@@ -1,6 +1,6 @@
 import { pluralize } from "../../common/pluralize.ts";
 import { accountLabel, type ConnectedAccount } from "../connections/connected-accounts.ts";
-import { LogoTile, ResourceTile } from "../connections/logo-tile.tsx";
+import { ResourceTile, VendorLogoTile } from "../connections/logo-tile.tsx";
 import { ArrowLeft, Button, ChevronRight, ShieldCheck } from "../ui/index.ts";
 import type { Connector } from "./directory.ts";
 
@@ -31,7 +31,7 @@ export function ConnectorDetail({
         <ArrowLeft /> All connectors
       </Button>
       <header className="flex flex-wrap items-center gap-4">
-        <LogoTile url={logo?.url} color={color} name={name} size={56} />
+        <VendorLogoTile url={logo?.url} color={color} name={name} size={56} />
         <div className="min-w-0 flex-1">
           <h2 className="text-title">{name}</h2>
           {tagline && <p className="text-ink-soft">{tagline}</p>}
@@ -51,7 +51,7 @@ export function ConnectorDetail({
         <section>
           <h3 className="pb-2 font-medium">Connected accounts</h3>
           <div className="ui-card divide-y divide-line overflow-hidden">
-            {accounts.map(({ id, description, credentialsValid }) => (
+            {accounts.map(({ id, accountDescription: description, credentialsValid }) => (
               <button
                 key={id}
                 type="button"

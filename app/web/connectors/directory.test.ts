@@ -26,9 +26,9 @@ test("the directory lists resources with a category, and searches titles, descri
 const account = (id: string, granted: string[] | undefined, credentialsValid = true): ConnectedAccount => ({
   id,
   vendorId: "drive",
-  vendor: drive.description,
+  vendorDescription: drive.description,
   resources: drive.supportedResources,
-  description: { uniqueName: `${id}@example.com`, ...(granted && { grantedResourceUrlPatterns: granted }) },
+  accountDescription: { uniqueName: `${id}@example.com`, ...(granted && { grantedResourceUrlPatterns: granted }) },
   credentialsValid,
 });
 const document = "https://x.example/Document";

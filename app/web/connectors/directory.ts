@@ -26,7 +26,7 @@ export const connectorList = defineList({ words: searchTexts });
 /** The search for accounts includes the resources that their service offers now. */
 export const accountListOf = (connectors: readonly Connector[]) =>
   defineList({
-    words({ vendorId, vendor, resources, description }: ConnectedAccount) {
+    words({ vendorId, vendorDescription: vendor, resources, accountDescription: description }: ConnectedAccount) {
       const supportedResources = connectors.find(({ id }) => id === vendorId)?.supportedResources ?? [...resources];
       return [description.displayName, description.uniqueName, ...searchTexts({ description: vendor, supportedResources })];
     },
@@ -43,7 +43,7 @@ export function findConnector(
   const account = accounts.find(({ vendorId }) => vendorId === id);
   return account ? connectorOf(account) : null;
 }
-export const connectorOf = ({ vendorId, vendor, resources }: ConnectedAccount): Connector => ({
+export const connectorOf = ({ vendorId, vendorDescription: vendor, resources }: ConnectedAccount): Connector => ({
   id: vendorId,
   description: vendor,
   supportedResources: [...resources],
@@ -51,7 +51,7 @@ export const connectorOf = ({ vendorId, vendor, resources }: ConnectedAccount): 
 
 /** The account that can access a resource, preferring valid credentials. Every account can access resources that need no grant. */
 export function findResourceAccount(accounts: readonly ConnectedAccount[], { vendorId, resource }: DirectoryItem) {
-  const reaching = accounts.filter(({ vendorId: own, description: { grantedResourceUrlPatterns: granted } }) => {
+  const reaching = accounts.filter(({ vendorId: own, accountDescription: { grantedResourceUrlPatterns: granted } }) => {
     return own === vendorId && (!resource.grantable || !granted || granted.includes(resource.urlPattern));
   });
   return reaching.find(({ credentialsValid }) => credentialsValid) ?? reaching[0];

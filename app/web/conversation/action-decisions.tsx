@@ -6,7 +6,7 @@ import { errorMessageOr } from "../foundation/errors.ts";
 import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
 import { useQuery } from "../foundation/query-cache.ts";
 import { addToast, ConfirmDialog, QuestionCard } from "../ui/index.ts";
-import { approvalKinds, kindKey } from "./approval-kinds.ts";
+import { approvalKinds, autoApprovalKey } from "./approval-kinds.ts";
 
 /**
  * Approval prompt for one action: approve, deny, or always approve actions of this kind. The description is shown as plain text, because
@@ -32,7 +32,7 @@ export function ActionQuestion({ overseer, action }: { overseer: WorkspaceStub; 
   }
   const kind = gatekeeperId && actionKind && autoApprovable ? { gatekeeperId, actionKind } : null;
   const { value: known } = useQuery(approvalKinds, kind && overseer, workspaceIdOf(overseer));
-  const isRule = kind && known?.kinds.some((rule) => rule.alreadyEnabled && kindKey(rule) === kindKey(kind));
+  const isRule = kind && known?.kinds.some((rule) => rule.alreadyEnabled && autoApprovalKey(rule) === autoApprovalKey(kind));
   return (
     <>
       <QuestionCard

@@ -4,7 +4,7 @@ import type { ChatMessage } from "../../../server-api/index.ts";
 import { MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
 import { safeHttpUrl } from "../chat/markdown/safe-http-url.ts";
 import { HookToggle } from "../connections/hooks.tsx";
-import { LogoTile } from "../connections/logo-tile.tsx";
+import { VendorLogoTile } from "../connections/logo-tile.tsx";
 import { NewConnectionDialog } from "../connections/new-connection-dialog.tsx";
 import { VendorLogo } from "../connections/vendor-logo.tsx";
 import { errorMessageOr } from "../foundation/errors.ts";
@@ -55,7 +55,7 @@ export function ActionRow({ entry: { actionLog: action }, overseer }: { entry: A
     return (
       <section aria-label={`Hook: ${description.title}`} className="grid gap-2 rounded-card border border-line bg-surface p-3.5">
         <div className="flex items-center gap-3">
-          <LogoTile name={resourceTitle} sign={<Zap />} size={28} />
+          <VendorLogoTile name={resourceTitle} sign={<Zap />} size={28} />
           <div className="min-w-0 flex-1">
             <h3 className="truncate font-medium">Hook: {description.title}</h3>
             <p className="text-small text-ink-soft">{!hookId ? "Deleted" : enabled ? "Enabled" : "Disabled"}</p>

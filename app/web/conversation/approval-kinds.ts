@@ -9,7 +9,7 @@ type Kinds = {
   isPartial: boolean;
 };
 
-export const kindKey = ({ gatekeeperId, actionKind }: Pick<ApprovalKind, "gatekeeperId" | "actionKind">) =>
+export const autoApprovalKey = ({ gatekeeperId, actionKind }: Pick<ApprovalKind, "gatekeeperId" | "actionKind">) =>
   `${gatekeeperId}:${actionKind.tag}`;
 
 /**
@@ -26,8 +26,8 @@ export const approvalKinds = defineQuery(
     if (offered.status === "rejected") console.error("Failed to load auto-approval catalog:", offered.reason);
     if (approved.status === "rejected") console.error("Failed to load auto-approval rules:", approved.reason);
     const kinds = offered.status === "fulfilled" ? offered.value.map((kind) => ({ ...kind, orphaned: false })) : [];
-    const keys = new Set(kinds.map(kindKey));
-    const rules = approved.status === "fulfilled" ? approved.value.filter((rule) => !keys.has(kindKey(rule))) : [];
+    const keys = new Set(kinds.map(autoApprovalKey));
+    const rules = approved.status === "fulfilled" ? approved.value.filter((rule) => !keys.has(autoApprovalKey(rule))) : [];
     // If the offered kinds failed to load, it is unknown which rules are orphaned. All are then shown as rules of an unnamed connection.
     const [resourceTitle, orphaned] = offered.status === "fulfilled" ? ["Unavailable connection", true] : ["Connection", false];
     return {

@@ -21,8 +21,8 @@ import {
 } from "../ui/index.ts";
 
 type Scope = "all" | "people" | "agents";
-export const isAgents = ({ agentName, spawnerName }: ChatMetadata) => Boolean(agentName ?? spawnerName);
-const inScope = (chat: ChatMetadata, scope: Scope) => scope === "all" || isAgents(chat) === (scope === "agents");
+export const isAgentChat = ({ agentName, spawnerName }: ChatMetadata) => Boolean(agentName ?? spawnerName);
+const inScope = (chat: ChatMetadata, scope: Scope) => scope === "all" || isAgentChat(chat) === (scope === "agents");
 
 const DAY = 24 * 60 * 60_000;
 const SECTIONS = ["Today", "Yesterday", "Earlier this week", "Earlier"] as const;

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import type { ChatMetadata, WorkpieceFile } from "../../../server-api/index.ts";
-import { isAgents } from "./chat-list.tsx";
+import { isAgentChat } from "./chat-list.tsx";
 import type { ChatStore } from "./chat-store.ts";
 
 /** State of the chats that the rest of the workspace page needs. */
@@ -33,7 +33,7 @@ export const NO_REPORTS: ChatReports = {
 /** Returns the most recently active chat. Chats that agents started are used only if there is no other. */
 function lastOf(chats: ChatMetadata[]): number | null {
   const byTime = chats.sort((a, b) => Number(b.lastActive) - Number(a.lastActive));
-  return (byTime.find((chat) => !isAgents(chat)) ?? byTime[0])?.id ?? null;
+  return (byTime.find((chat) => !isAgentChat(chat)) ?? byTime[0])?.id ?? null;
 }
 
 type Given = { store: ChatStore; version: number; chatId: number | null; onReport: (reports: ChatReports) => void };
@@ -47,7 +47,7 @@ export function useReports({ store, version, chatId, onReport }: Given) {
       chatIds: store.listed ? [...store.chats].flatMap(([id, { metadata }]) => (metadata ? [id] : [])) : null,
       lastChatId: store.listed ? lastOf([...store.chats.values()].flatMap(({ metadata }) => metadata ?? [])) : null,
       agentActive: Boolean(chat?.metadata?.activeAgent),
-      activeFile: chat?.stream?.activeFile ?? null,
+      activeFile: chat?.stream?.activeEditingFile ?? null,
       writtenFiles: [...(chat?.writtenFiles ?? [])],
       anyProposed: [...store.chats.values()].some(({ metadata }) => metadata?.hasProposedChanges),
       proposed: Boolean(chat?.metadata?.hasProposedChanges),

@@ -34,10 +34,10 @@ export type StreamingToolCall = {
 };
 
 /** Partial answer of a running turn: text, reasoning and tool calls that the server hasn't saved as messages yet. */
-export type ChatStream = {
+export type ChatStreamState = {
   text: string;
   reasoning: string;
-  reasoningSince: number | null;
+  reasoningStartedAt: number | null;
   /** Thinking time in ms; null while the agent is still thinking. */
   reasoningMs: number | null;
   compacting: boolean;
@@ -46,18 +46,18 @@ export type ChatStream = {
   toolCalls: StreamingToolCall[];
   /** Updates of the code that the agent is writing, applied after the proposed changes. */
   codeUpdates: Uint8Array[];
-  activeFile: WorkpieceFile | null;
+  activeEditingFile: WorkpieceFile | null;
 };
-export const newStream = (): ChatStream => ({
+export const newStream = (): ChatStreamState => ({
   text: "",
   reasoning: "",
-  reasoningSince: null,
+  reasoningStartedAt: null,
   reasoningMs: null,
   compacting: false,
   busyUntil: 0,
   toolCalls: [],
   codeUpdates: [],
-  activeFile: null,
+  activeEditingFile: null,
 });
 
 /** Unsaved code edits in a chat. */
@@ -75,7 +75,7 @@ export type Chat = {
   loadingEarlier: boolean;
   compactions: CompactionBoundary[];
   drafts: DraftEntry[];
-  stream: ChatStream | null;
+  stream: ChatStreamState | null;
   /** Names of the files that the agent has written in its current or last turn. */
   writtenFiles: Set<string>;
   /** Thinking time in seconds by message sequence. */
@@ -479,7 +479,7 @@ export class ChatStore {
         break;
       case "reasoningDelta":
         stream.reasoning += event.delta;
-        stream.reasoningSince ??= Date.now();
+        stream.reasoningStartedAt ??= Date.now();
         break;
       case "toolCallStarted":
         closeReasoning(stream);
@@ -508,7 +508,7 @@ export class ChatStore {
         call(event.toolCallId).target = event.file.filename;
         break;
       case "setActiveFile":
-        stream.activeFile = event.file ?? null;
+        stream.activeEditingFile = event.file ?? null;
         if (event.file) chat.writtenFiles.add(event.file.filename);
         break;
       case "codeReset":
@@ -522,6 +522,6 @@ export class ChatStore {
   }
 }
 
-function closeReasoning(stream: ChatStream) {
-  if (stream.reasoningSince !== null) stream.reasoningMs ??= Date.now() - stream.reasoningSince;
+function closeReasoning(stream: ChatStreamState) {
+  if (stream.reasoningStartedAt !== null) stream.reasoningMs ??= Date.now() - stream.reasoningStartedAt;
 }

@@ -6,7 +6,7 @@ import { type GetWorkspace, loadSlashCommands, slashSelectionKey } from "../chat
 import { Tooltip } from "../ui/index.ts";
 
 /** Returns details about a slash command. Null while loading, and for commands that are no longer offered. */
-function useCommandInfo(getWorkspace: GetWorkspace, id: SlashCommandRequest["id"]): SlashCommand | null {
+function useSlashCommandInfo(getWorkspace: GetWorkspace, id: SlashCommandRequest["id"]): SlashCommand | null {
   const [info, setInfo] = useState<SlashCommand | null>(null);
   const key = slashSelectionKey(id);
   useEffect(() => {
@@ -45,8 +45,8 @@ type Props = {
 };
 
 /** A sent slash command, shown at its position in the message text. */
-export function CommandText({ name, request, formats = [], getWorkspace }: Props) {
-  const info = useCommandInfo(getWorkspace, request.id);
+export function SlashCommandText({ name, request, formats = [], getWorkspace }: Props) {
+  const info = useSlashCommandInfo(getWorkspace, request.id);
   const { before, after, position } = aroundCommand(request);
   const command = <span className="font-medium text-live">/{name}</span>;
   const from = [info?.providerLabel, info?.resourceLabel].filter(Boolean).join(" · ");

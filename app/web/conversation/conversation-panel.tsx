@@ -41,7 +41,7 @@ import { notifyDiscarded } from "./discarded-edits.ts";
 import { appsMadeSince } from "./proposed-changes.ts";
 import { cancelQueuedMessage, messageText, queuedMessage } from "./queued-message.ts";
 import { ShareChatDialog } from "./share-chat.tsx";
-import { nextPrompts } from "./timeline.ts";
+import { nextPromptSuggestions } from "./timeline.ts";
 import { runProgressText } from "./tool-call-labels.ts";
 import { NextPrompts, Transcript } from "./transcript.tsx";
 import { useChanges } from "./use-changes.ts";
@@ -53,8 +53,8 @@ type Props = {
   workspaceId: string;
   /** Replaced after each reconnect. */
   overseer: WorkspaceStub;
-  chatId: number | null;
-  /** What to show if `chatId` is null: the list of chats, or an empty box for a new chat. Null while the chat to open is unknown. */
+  selectedChatId: number | null;
+  /** What to show if `selectedChatId` is null: the list of chats, or an empty box for a new chat. Null while the chat to open is unknown. */
   place: "all" | "new" | null;
   /** Sequence of the message to scroll to. */
   focusSequence: number | null;
@@ -67,18 +67,18 @@ type Props = {
   onReport: (reports: ChatReports) => void;
   /** Receives the code changes of the chat on screen. Must be a stable function. */
   onChatCode: (code: ChatCode) => void;
-  onNavigate: (chat: number | "all" | "new", options?: { replace?: boolean }) => void;
-  onOpenApp: (appId: number) => void;
+  onNavigateToChat: (chat: number | "all" | "new", options?: { replace?: boolean }) => void;
+  onOpenBrimlo: (appId: number) => void;
   /** Receives the code of a running tool call in the chat on screen, complete up to now; null when the call ends. */
   onStreamingCode: (code: string | null) => void;
   /** A tool call may have changed what an app shows. */
-  onPreviewStale: () => void;
+  onBrimloPreviewStale: () => void;
   /** A turn ended in the chat on screen in which the agent worked on apps. */
   onAppsWorkedOn: () => void;
   /** Set by this panel: sends a message to the agent of the chat on screen. */
   askAgent: RefObject<(wish: string) => void>;
   /** The agent asks for a check whether an app works. The result is sent with `requestId`. */
-  onCheckApp: (chatId: number, requestId: string, appId: number) => void;
+  onVerifyAppRequested: (chatId: number, requestId: string, appId: number) => void;
   /** Returns why an app doesn't start with the chat's changes, or null if it starts. */
   findProblem: (chatId: number) => Promise<string | null>;
 };
@@ -113,7 +113,7 @@ const useSwitch = (setting: Setting<"false" | "true">) => {
 
 /** The chats of a cloud workspace: the list, or one chat with its message box. Needs a `key` per workspace. */
 export function ConversationPanel(props: Props) {
-  const { workspaceId, overseer, chatId, onNavigate, logs } = props;
+  const { workspaceId, overseer, selectedChatId: chatId, onNavigateToChat: onNavigate, logs } = props;
   const { currentUser } = useAuthenticatedApi();
   // Storage scope for drafts and queued messages. The account id keeps them from the next person who signs in on this computer.
   const keptAs = `${currentUser?.id}/${workspaceId}`;
@@ -150,10 +150,10 @@ export function ConversationPanel(props: Props) {
       new ChatStore(() => ({
         deleted: (id, drafts) => chatGone.current(id, drafts),
         discarded: (entry) => notifyDiscarded(getWorkspace, currentUser?.id, entry),
-        code: (id, code) => id === host.current.chatId && host.current.onStreamingCode(code),
-        appsChanged: () => host.current.onPreviewStale(),
-        appsWorkedOn: (id) => id === host.current.chatId && host.current.onAppsWorkedOn(),
-        verify: (id, requestId, appId) => host.current.onCheckApp(id, requestId, appId),
+        code: (id, code) => id === host.current.selectedChatId && host.current.onStreamingCode(code),
+        appsChanged: () => host.current.onBrimloPreviewStale(),
+        appsWorkedOn: (id) => id === host.current.selectedChatId && host.current.onAppsWorkedOn(),
+        verify: (id, requestId, appId) => host.current.onVerifyAppRequested(id, requestId, appId),
       })),
   );
   useEffect(() => store.follow(overseer), [store, overseer]);
@@ -269,8 +269,8 @@ export function ConversationPanel(props: Props) {
       },
       retry: () => void now.current.sending.retry(),
       showUsageLimit: () => setOutOfTokens(true),
-      openApp: (id) => host.current.onOpenApp(id),
-      download: (attachment) => void downloadAttachment(getWorkspace(), host.current.chatId ?? 0, attachment),
+      openApp: (id) => host.current.onOpenBrimlo(id),
+      download: (attachment) => void downloadAttachment(getWorkspace(), host.current.selectedChatId ?? 0, attachment),
     }),
     [userId, working, thinking.shown, chat, apps, getWorkspace, discardable, trailing, undoable, drafts],
   );
@@ -345,7 +345,7 @@ export function ConversationPanel(props: Props) {
   useEffect(() => {
     props.askAgent.current = say;
   });
-  const prompts = working ? [] : nextPrompts(messages);
+  const prompts = working ? [] : nextPromptSuggestions(messages);
 
   return (
     <section aria-label="Chat" className="flex h-full min-w-0 flex-col">

@@ -3,8 +3,8 @@ import type { ActionRecord, AgentToolCall, ChatListener, ChatMessage, ChatMetada
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { blockedReason } from "./action-rows.tsx";
 import { type ChatEvents, ChatStore } from "./chat-store.ts";
-import { buildTimeline, nextPrompts, turnApps, turnEnds } from "./timeline.ts";
-import { groupToolCalls, runProgressText, streamingLabel } from "./tool-call-labels.ts";
+import { buildTimeline, nextPromptSuggestions, turnApps, turnEnds } from "./timeline.ts";
+import { groupAgentToolCalls, runProgressText, streamingToolCallLabel } from "./tool-call-labels.ts";
 
 let calls = 0;
 const call = (toolName: string, input: Record<string, unknown> = {}, more: Partial<AgentToolCall> = {}): AgentToolCall => ({
@@ -38,7 +38,7 @@ test.each([
     [call("writeFile", { filename: "a" }), call("writeFile", { filename: "b" }, { output: "Deleted b." })],
     "Wrote 1 file, deleted 1 file",
   ],
-])("tool calls %# have the label %j", (steps, label) => expect(groupToolCalls(steps, [])?.label).toBe(label));
+])("tool calls %# have the label %j", (steps, label) => expect(groupAgentToolCalls(steps, [])?.label).toBe(label));
 
 test("the label of running tool calls names their target, or counts several", () => {
   const running = (toolName: string, target?: string) => ({
@@ -49,9 +49,9 @@ test("the label of running tool calls names their target, or counts several", ()
     finished: false,
     target,
   });
-  expect(streamingLabel([running("readFile", "a"), running("readFile", "b")]).label).toBe("Reading 2 files");
-  expect(streamingLabel([running("editFile", "a")]).label).toBe("Editing a");
-  expect(streamingLabel([running("readFile"), running("webSearch")]).label).toBe("Reading file, searching the web");
+  expect(streamingToolCallLabel([running("readFile", "a"), running("readFile", "b")]).label).toBe("Reading 2 files");
+  expect(streamingToolCallLabel([running("editFile", "a")]).label).toBe("Editing a");
+  expect(streamingToolCallLabel([running("readFile"), running("webSearch")]).label).toBe("Reading file, searching the web");
 });
 
 const at = (sequence: number) => ({ chatId: 0, sequence, timestamp: new Date(sequence * 1_000) });
@@ -82,12 +82,15 @@ test("tool calls are grouped under the answer before them, and created apps are 
     [1, "Wrote 2 files"],
     [5, "Suggested next steps"],
     [6, undefined],
-    "model",
+    "modelChange",
     [7, undefined],
   ]);
   expect([turnEnds(messages, true), turnEnds(messages, false)]).toEqual([[5], [5, 7]]);
   expect([...turnApps(messages, [5, 7])]).toEqual([[5, [{ brimloId: 7, title: "Board" }]]]);
-  expect([nextPrompts(messages), nextPrompts(messages.slice(0, 6))]).toEqual([[], [{ label: "More", prompt: "Do more" }]]);
+  expect([nextPromptSuggestions(messages), nextPromptSuggestions(messages.slice(0, 6))]).toEqual([
+    [],
+    [{ label: "More", prompt: "Do more" }],
+  ]);
   expect(runProgressText(messages, 71_400)).toBe("Working · step 2 · 01:05");
 });
 

@@ -23,11 +23,11 @@ import {
 import { ActionRow, ConnectionRequest } from "./action-rows.tsx";
 import { DiscardFrom, moment, SavedChanges, Settled } from "./change-rows.tsx";
 import type { ChatControls } from "./chat-controls.ts";
-import { CommandText } from "./command-text.tsx";
+import { SlashCommandText } from "./command-text.tsx";
 import { useOpenStep } from "./expanded-steps.ts";
 import { MessageAttachments } from "./message-attachments.tsx";
 import type { MadeApp, TimelineRow } from "./timeline.ts";
-import { ThinkingRow, ToolGroupRow } from "./tool-call-rows.tsx";
+import { ThinkingRow, ToolCallGroupRow } from "./tool-call-rows.tsx";
 
 const clock = (time: Date) => time.toLocaleTimeString(undefined, { hour: "2-digit", minute: "2-digit" });
 const quiet = "opacity-0 transition-opacity group-hover/row:opacity-100 group-focus-within/row:opacity-100";
@@ -44,23 +44,23 @@ type Props = {
 export const ChatRow = memo(function ChatRow(props: Props) {
   const { row, controls } = props;
   switch (row.kind) {
-    case "work":
+    case "workRun":
       return (
         <>
           <div className="group/row flex items-start gap-1">
-            <ToolGroupRow group={row.work} outputOf={controls.outputOf} />
+            <ToolCallGroupRow group={row.work} outputOf={controls.outputOf} />
             <DiscardFrom controls={controls} sequence={row.lastSequence} className={quiet} />
           </div>
           <MadeApps {...props} />
         </>
       );
-    case "model":
+    case "modelChange":
       return <Remark icon={Bot}>Switched to {agentDisplayName({ ...row.author, type: "agent" })}</Remark>;
-    case "saved":
+    case "savedChanges":
       return <SavedChanges message={row.message} controls={controls} />;
-    case "cut":
+    case "compactionCut":
       return <Cut to={row.boundary.to} />;
-    case "compacted":
+    case "compactionBoundary":
       return <Compacted row={row} />;
     case "message":
       return <Entry {...props} row={row} />;
@@ -139,7 +139,7 @@ function Asked({ row: { message, command }, controls }: EntryProps) {
           className={`${markdownContent} min-w-0 rounded-2xl rounded-br-[4px] ${isOwn ? "bg-tint" : "border border-line-strong bg-surface"} px-[15px] py-[11px] text-read leading-[22px]`}
         >
           {command ? (
-            <CommandText
+            <SlashCommandText
               name={command.skillName}
               request={command.request}
               formats={said?.formats}
@@ -200,7 +200,7 @@ function AgentMessage(props: EntryProps & { message: Extract<ChatMessage, { type
         <ThinkingRow reasoning={reasoning} seconds={controls.thought.get(message.sequence)} defaultOpen={controls.thinkingOpen} />
       )}
       {text.trim() && <MarkdownMessage text={text} capsules={message.capsules} formats={message.formats} />}
-      {row.work && <ToolGroupRow group={row.work} outputOf={controls.outputOf} />}
+      {row.work && <ToolCallGroupRow group={row.work} outputOf={controls.outputOf} />}
       <MadeApps {...props} />
       {!text.trim() && <DiscardFrom controls={controls} sequence={row.lastSequence} className={quiet} />}
       {end && text.trim() && (
@@ -301,7 +301,11 @@ function Cut({ to }: { to: number }) {
   );
 }
 
-function Compacted({ row: { boundary, requestedBy, keptRowCount = 0 } }: { row: Extract<TimelineRow, { kind: "compacted" }> }) {
+function Compacted({
+  row: { boundary, requestedBy, keptRows: keptRowCount = 0 },
+}: {
+  row: Extract<TimelineRow, { kind: "compactionBoundary" }>;
+}) {
   const [open, toggle] = useOpenStep(summaryName(boundary.to));
   const after =
     keptRowCount === 0

@@ -68,7 +68,12 @@ export function MessageAttachments({
         )}
       </ul>
       {shown && (
-        <Preview attachment={shown} source={source} onClose={() => setShown(null)} onDownload={() => onDownload(shown)} />
+        <AttachmentPreviewDialog
+          attachment={shown}
+          source={source}
+          onClose={() => setShown(null)}
+          onDownload={() => onDownload(shown)}
+        />
       )}
     </>
   );
@@ -101,7 +106,7 @@ function Tile({ attachment, source, onPreview }: { attachment: ChatAttachment; s
 }
 
 type PreviewProps = { attachment: ChatAttachment; source: Source; onClose: () => void; onDownload: () => void };
-function Preview({ attachment, source, onClose, onDownload }: PreviewProps) {
+function AttachmentPreviewDialog({ attachment, source, onClose, onDownload }: PreviewProps) {
   const picture = usePicture(attachment, source);
   const { name, mimeType, size } = attachment;
   return (

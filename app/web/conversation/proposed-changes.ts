@@ -39,7 +39,7 @@ export function knowsAllProposed(messages: readonly ChatMessage[], compactions: 
 }
 
 /** Returns the sequence up to which accepting merges the changes; null if there is nothing to accept. */
-export function acceptPoint(proposed: readonly Proposed[], compactedTo: number | undefined): number | null {
+export function mergeThroughPoint(proposed: readonly Proposed[], compactedTo: number | undefined): number | null {
   const point = Math.max(proposed.at(-1)?.sequence ?? -1, (compactedTo ?? 0) - 1);
   return point < 0 ? null : point;
 }

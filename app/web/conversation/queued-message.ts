@@ -3,7 +3,7 @@
  * Each workspace has at most one queued message.
  */
 import { useEffect } from "react";
-import type { AttachmentReference } from "../../../server-api/index.ts";
+import type { AttachmentRef } from "../../../server-api/index.ts";
 import { canPersistDraft } from "../../common/can-persist-draft.ts";
 import { mentionsToText } from "../../common/mention-text.ts";
 import type { Outgoing } from "../chat/composer-props.ts";
@@ -20,7 +20,7 @@ import { addToast } from "../ui/index.ts";
 
 export type QueuedMessage = Omit<Outgoing, "attachments"> & {
   chatId: number;
-  attachments: AttachmentReference[] | null;
+  attachments: AttachmentRef[] | null;
   /** Idempotency key: the message may have arrived before the connection was lost. */
   key: string;
   /** Time in ms since 1970 when the person sent the message. */

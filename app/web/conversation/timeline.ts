@@ -1,6 +1,6 @@
 /** Converts the entries of a chat to the rows on screen: prompts, answers, and tool calls grouped under their answer. */
 import type { AgentToolCall, ChatAuthor, ChatMessage, CompactionBoundary } from "../../../server-api/index.ts";
-import { groupToolCalls, type Observation, type OutputOf, type ToolGroup } from "./tool-call-labels.ts";
+import { groupAgentToolCalls, type Observation, type OutputOf, type ToolCallGroup } from "./tool-call-labels.ts";
 
 type Said = Extract<ChatMessage, { type: "message" }>;
 type Command = Extract<ChatMessage, { type: "slashCommand" }>;
@@ -10,20 +10,20 @@ export type TimelineRow = { key: string } & (
       kind: "message";
       message: ChatMessage;
       command?: Command;
-      work?: ToolGroup | null;
+      work?: ToolCallGroup | null;
       lastSequence: number;
       /**
        * Time of the message up to which changes were accepted, or from which they were discarded. Missing if that message isn't loaded.
        */
       reaches?: Date;
     }
-  | { kind: "work"; work: ToolGroup; lastSequence: number }
-  | { kind: "model"; author: ChatAuthor }
+  | { kind: "workRun"; work: ToolCallGroup; lastSequence: number }
+  | { kind: "modelChange"; author: ChatAuthor }
   /** Code that a person edited and saved in this chat, while it is pending. */
-  | { kind: "saved"; message: Extract<ChatMessage, { type: "changes" }> }
-  | { kind: "compacted"; boundary: CompactionBoundary; requestedBy?: ChatAuthor; keptRowCount?: number }
+  | { kind: "savedChanges"; message: Extract<ChatMessage, { type: "changes" }> }
+  | { kind: "compactionBoundary"; boundary: CompactionBoundary; requestedBy?: ChatAuthor; keptRows?: number }
   /** Divider after the compacted part, shown while the summary is expanded. */
-  | { kind: "cut"; boundary: CompactionBoundary }
+  | { kind: "compactionCut"; boundary: CompactionBoundary }
 );
 
 const isBlank = (entry: Said) => !entry.message.trim() && !entry.reasoning?.trim();
@@ -33,11 +33,12 @@ const isAnswer = (entry: ChatMessage): entry is Said =>
 const isObservation = (entry: ChatMessage): entry is Observation =>
   entry.type === "action" && entry.actionLog.type === "observation";
 
-type Work = { calls: AgentToolCall[]; observations: Observation[]; lastSequence: number };
+type Work = { calls: AgentToolCall[]; observations: Observation[]; lastMessageSequence: number };
 /** Returns the entry's tool calls and observations if the entry has no text; null otherwise. */
-function toolActivity(entry: ChatMessage): Work | null {
-  if (isObservation(entry)) return { calls: [], observations: [entry], lastSequence: entry.sequence };
-  if (isAnswer(entry) && isBlank(entry)) return { calls: entry.toolCalls ?? [], observations: [], lastSequence: entry.sequence };
+function extractWork(entry: ChatMessage): Work | null {
+  if (isObservation(entry)) return { calls: [], observations: [entry], lastMessageSequence: entry.sequence };
+  if (isAnswer(entry) && isBlank(entry))
+    return { calls: entry.toolCalls ?? [], observations: [], lastMessageSequence: entry.sequence };
   return null;
 }
 
@@ -93,17 +94,17 @@ export function buildTimeline(
       const entry = messages[at]!;
       if (entry.type === "changes" && !(entry.author.type === "user" && isProposed(entry.sequence))) continue;
       if (boundaries.some(({ to }) => to === entry.sequence)) break;
-      const more = toolActivity(entry);
+      const more = extractWork(entry);
       if (!more) break;
       work.calls.push(...more.calls);
       work.observations.push(...more.observations);
-      work.lastSequence = more.lastSequence;
+      work.lastMessageSequence = more.lastMessageSequence;
     }
     return at;
   }
   // Leaves out created apps, which have their own cards.
   const grouped = ({ calls, observations }: Work) =>
-    groupToolCalls(
+    groupAgentToolCalls(
       calls.filter(({ toolName, output, error }) => !(toolName === "createBrimlo" && output && !error)),
       observations,
       outputOf,
@@ -114,13 +115,14 @@ export function buildTimeline(
     for (; next < boundaries.length && boundaries[next]!.to <= entry.sequence; next++) {
       const boundary = boundaries[next]!;
       if (commandByBoundary.has(boundary.to)) {
-        rows.push({ kind: "cut", key: `cut-${boundary.to}`, boundary });
+        rows.push({ kind: "compactionCut", key: `cut-${boundary.to}`, boundary });
         cutAt.set(boundary.to, rows.length);
-      } else rows.push({ kind: "compacted", key: `compacted-${boundary.to}`, boundary });
+      } else rows.push({ kind: "compactionBoundary", key: `compacted-${boundary.to}`, boundary });
     }
     const id = `${entry.chatId}-${entry.sequence}`;
     if (isAnswer(entry) && entry.author.type === "agent") {
-      if (model !== null && model !== entry.author.id) rows.push({ kind: "model", key: `model-${id}`, author: entry.author });
+      if (model !== null && model !== entry.author.id)
+        rows.push({ kind: "modelChange", key: `model-${id}`, author: entry.author });
       model = entry.author.id;
     }
     at++;
@@ -128,7 +130,13 @@ export function buildTimeline(
       const boundary = boundaries.find(({ to }) => commandByBoundary.get(to) === entry);
       if (boundary) {
         const keptRowCount = rows.length - (cutAt.get(boundary.to) ?? rows.length);
-        rows.push({ kind: "compacted", key: `compacted-${boundary.to}`, boundary, requestedBy: entry.author, keptRowCount });
+        rows.push({
+          kind: "compactionBoundary",
+          key: `compacted-${boundary.to}`,
+          boundary,
+          requestedBy: entry.author,
+          keptRows: keptRowCount,
+        });
       }
       continue;
     }
@@ -147,20 +155,20 @@ export function buildTimeline(
     }
     if (entry.type === "changes") {
       if (entry.author.type === "user" && isProposed(entry.sequence))
-        rows.push({ kind: "saved", key: `saved-${id}`, message: entry });
+        rows.push({ kind: "savedChanges", key: `saved-${id}`, message: entry });
       continue;
     }
     if (entry.type === "message" && entry.author.type !== "user" && !isAnswer(entry)) continue;
-    const work = toolActivity(entry);
+    const work = extractWork(entry);
     if (work) {
       const all = { ...work, calls: [...work.calls] };
       at = fold(all, at);
       const group = grouped(all);
-      if (group) rows.push({ kind: "work", key: `work-${id}`, work: group, lastSequence: all.lastSequence });
+      if (group) rows.push({ kind: "workRun", key: `work-${id}`, work: group, lastSequence: all.lastMessageSequence });
     } else if (isAnswer(entry)) {
-      const all: Work = { calls: [...(entry.toolCalls ?? [])], observations: [], lastSequence: entry.sequence };
+      const all: Work = { calls: [...(entry.toolCalls ?? [])], observations: [], lastMessageSequence: entry.sequence };
       at = fold(all, at);
-      rows.push({ kind: "message", key: `msg-${id}`, message: entry, work: grouped(all), lastSequence: all.lastSequence });
+      rows.push({ kind: "message", key: `msg-${id}`, message: entry, work: grouped(all), lastSequence: all.lastMessageSequence });
     } else {
       const reached = entry.type === "merge" ? entry.mergeThrough : entry.type === "revert" ? entry.revertFrom : null;
       const reaches = messages.find(({ sequence }) => sequence === reached)?.timestamp;
@@ -219,7 +227,7 @@ export function turnApps(messages: readonly ChatMessage[], ends: readonly number
 
 export type NextPrompt = { label: string; prompt: string };
 /** Returns the prompts that the agent suggests; none after the person has sent the next message. */
-export function nextPrompts(messages: readonly ChatMessage[]): NextPrompt[] {
+export function nextPromptSuggestions(messages: readonly ChatMessage[]): NextPrompt[] {
   for (const entry of [...messages].reverse()) {
     if (entry.type !== "message") continue;
     if (entry.author.type === "user") return [];

@@ -256,7 +256,7 @@ const labelsOfTool = (tool: string): ToolLabels =>
 /** Returns the output format of the app that a call created. */
 export type OutputOf = (call: AgentToolCall) => OutputKind | undefined;
 
-export function describeToolCall(call: AgentToolCall, outputOf?: OutputOf): { verb?: string; target?: string } {
+export function describeAgentToolCall(call: AgentToolCall, outputOf?: OutputOf): { verb?: string; target?: string } {
   const wording = labelsOfTool(toolOf(call));
   const kind = call.toolName === "createBrimlo" ? outputOf?.(call) : undefined;
   const own = call.error ? undefined : wording.own?.(call.input);
@@ -264,11 +264,11 @@ export function describeToolCall(call: AgentToolCall, outputOf?: OutputOf): { ve
   const verb = call.error ? wording.failed[0] : kind ? `Created ${kind.noun}` : wording.done;
   return { verb, target: wording.target?.(call.input) };
 }
-export function toolIcon(tool: string | undefined, output?: OutputKind): Icon {
+export function agentToolIcon(tool: string | undefined, output?: OutputKind): Icon {
   return output ? outputFormatIcon(output.icon) : (labelsOfTool(tool ?? "").icon ?? CircleHelp);
 }
 
-function failurePhrase(tool: string, number: number): string {
+function agentToolFailurePhrase(tool: string, number: number): string {
   const [verb, unit, units] = labelsOfTool(tool).failed;
   if (tool === "executeCode") return times(number, verb);
   return unit ? `${verb} ${pluralize(number, unit, units)}` : verb;
@@ -276,7 +276,7 @@ function failurePhrase(tool: string, number: number): string {
 function toolPhrase(tool: string, calls: readonly AgentToolCall[]): string {
   const mine = calls.filter((call) => toolOf(call) === tool);
   const failed = mine.filter(({ error }) => error).length;
-  if (failed === mine.length) return failurePhrase(tool, failed);
+  if (failed === mine.length) return agentToolFailurePhrase(tool, failed);
   return labelsOfTool(tool).many(mine.length - failed) + (failed ? ` · ${failed} failed` : "");
 }
 const join = (pieces: readonly string[]) =>
@@ -286,31 +286,31 @@ const distinct = (values: readonly (string | undefined)[]) => [
 ];
 
 export type Observation = Extract<ChatMessage, { type: "action" }>;
-export type ToolGroup = {
+export type ToolCallGroup = {
   key: string;
   icon: Icon;
   label: string;
-  details: string[];
+  detailLines: string[];
   calls: readonly AgentToolCall[];
   observations: readonly Observation[];
 };
 
 /** Combines consecutive tool calls and observations into one row; null if there are none. */
-export function groupToolCalls(
+export function groupAgentToolCalls(
   calls: readonly AgentToolCall[],
   observations: readonly Observation[],
   outputOf?: OutputOf,
-): ToolGroup | null {
+): ToolCallGroup | null {
   const [first] = calls;
   const [read] = observations;
   if (!first && !read) return null;
   const tools = distinct(calls.map(toolOf));
   const details = distinct([
-    ...calls.map((call) => describeToolCall(call).target),
+    ...calls.map((call) => describeAgentToolCall(call).target),
     ...observations.map(({ actionLog }) => actionLog.resourceTitle),
   ]);
   const pieces: string[] = [];
-  const one = first && describeToolCall(first, outputOf);
+  const one = first && describeAgentToolCall(first, outputOf);
   const oneTarget = tools.length === 1 && details.length === 1 && !read && !calls.some(({ error }) => error);
   if (one && (calls.length === 1 || (oneTarget && one.target))) pieces.push([one.verb, one.target].filter(Boolean).join(" "));
   else if (tools.length > 3) pieces.push(`${calls.length} tool calls`);
@@ -318,16 +318,16 @@ export function groupToolCalls(
   if (read) pieces.push(observations.length === 1 ? "Read 1 resource" : `${observations.length} resource reads`);
   return {
     key: first ? `group-${first.toolCallId}` : `group-observation-${read!.chatId}-${read!.sequence}`,
-    icon: first ? toolIcon(first.toolName, outputOf?.(first)) : Search,
+    icon: first ? agentToolIcon(first.toolName, outputOf?.(first)) : Search,
     label: join(pieces),
-    details,
+    detailLines: details,
     calls,
     observations,
   };
 }
 
 /** Label for the tool calls that are running now. */
-export function streamingLabel(calls: readonly StreamingToolCall[]): { label: string; details: string[] } {
+export function streamingToolCallLabel(calls: readonly StreamingToolCall[]): { label: string; details: string[] } {
   const [first] = calls;
   if (calls.length === 1 && first?.outputFormat) return { label: `Creating ${first.outputFormat.noun}`, details: [] };
   const tools = distinct(calls.map(({ toolName }) => toolName));

@@ -4,15 +4,15 @@ import type { AgentToolCall } from "../../../server-api/index.ts";
 import { MarkdownText, markdownContent } from "../chat/markdown/markdown-text.tsx";
 import { safeHttpUrl } from "../chat/markdown/safe-http-url.ts";
 import { Brain, ChevronRight, type Icon, Search, Spinner } from "../ui/index.ts";
-import type { ChatStream } from "./chat-store.ts";
+import type { ChatStreamState } from "./chat-store.ts";
 import { useOpenStep } from "./expanded-steps.ts";
 import {
-  describeToolCall,
+  agentToolIcon,
+  describeAgentToolCall,
   type Observation,
   type OutputOf,
-  streamingLabel,
-  type ToolGroup,
-  toolIcon,
+  streamingToolCallLabel,
+  type ToolCallGroup,
 } from "./tool-call-labels.ts";
 
 const namesOf = (calls: readonly { toolCallId: string }[]) => calls.map(({ toolCallId }) => `step-${toolCallId}`);
@@ -75,7 +75,7 @@ function Block({ label, text }: { label?: string; text: string }) {
   );
 }
 
-function CallDetail({ call: { toolName, input, output, error } }: { call: AgentToolCall }) {
+function ToolCallDetail({ call: { toolName, input, output, error } }: { call: AgentToolCall }) {
   const code = toolName === "executeCode" ? String(input.code ?? "") : JSON.stringify(input, null, 2);
   return (
     <div className="grid min-w-0 gap-2">
@@ -109,7 +109,7 @@ function ObservationDetail({ entry: { actionLog } }: { entry: Observation }) {
   );
 }
 
-export function ToolGroupRow({ group, outputOf }: { group: ToolGroup; outputOf?: OutputOf }) {
+export function ToolCallGroupRow({ group, outputOf }: { group: ToolCallGroup; outputOf?: OutputOf }) {
   const { calls, observations } = group;
   const [call] = calls;
   const [observation] = observations;
@@ -119,18 +119,18 @@ export function ToolGroupRow({ group, outputOf }: { group: ToolGroup; outputOf?:
       names={[...namesOf(calls), ...observations.map(({ sequence }) => `read-${sequence}`)]}
       Sign={group.icon}
       label={group.label}
-      details={group.details}
+      details={group.detailLines}
     >
-      {single && call && <CallDetail call={call} />}
+      {single && call && <ToolCallDetail call={call} />}
       {single && observation && <ObservationDetail entry={observation} />}
       {!single && (
         <ul className="grid grid-cols-1 gap-1.5">
           {calls.map((item) => {
-            const { verb, target } = describeToolCall(item, outputOf);
+            const { verb, target } = describeAgentToolCall(item, outputOf);
             return (
               <li key={item.toolCallId}>
-                <StepRow Sign={toolIcon(item.toolName, outputOf?.(item))} label={[verb, target].filter(Boolean).join(" ")}>
-                  <CallDetail call={item} />
+                <StepRow Sign={agentToolIcon(item.toolName, outputOf?.(item))} label={[verb, target].filter(Boolean).join(" ")}>
+                  <ToolCallDetail call={item} />
                 </StepRow>
               </li>
             );
@@ -180,16 +180,16 @@ export function ThinkingRow({
 }
 
 /** Row for the tool calls that are running now. */
-export function RunningTools({ stream }: { stream: ChatStream }) {
+export function RunningTools({ stream }: { stream: ChatStreamState }) {
   const { toolCalls } = stream;
   const [first] = toolCalls;
   if (!first) return null;
-  const { label, details } = streamingLabel(toolCalls);
+  const { label, details } = streamingToolCallLabel(toolCalls);
   const told = toolCalls.filter(({ code, output }) => code || output);
   return (
     <StepRow
       names={namesOf(toolCalls)}
-      Sign={toolIcon(first.toolName, first.outputFormat)}
+      Sign={agentToolIcon(first.toolName, first.outputFormat)}
       label={label}
       details={details}
       running

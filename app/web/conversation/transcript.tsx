@@ -6,7 +6,7 @@ import { Button, CircleAlert, Spinner } from "../ui/index.ts";
 import { AnswerFeedback } from "./answer-feedback-prompt.tsx";
 import { DraftBar } from "./change-rows.tsx";
 import type { ChatControls } from "./chat-controls.ts";
-import { type Chat, type ChatStore, type ChatStream, newStream } from "./chat-store.ts";
+import { type Chat, type ChatStore, type ChatStreamState, newStream } from "./chat-store.ts";
 import { ChatRow } from "./entry-rows.tsx";
 import { createOpenSteps, OpenSteps } from "./expanded-steps.ts";
 import { buildTimeline, isRequest, type TimelineRow, turnApps, turnEnds } from "./timeline.ts";
@@ -59,7 +59,7 @@ export function Transcript({ store, chatId, chat, controls, focusSequence }: Pro
   const said = messages.findLast(({ type }) => type === "message" || type === "error");
   const isUnanswered = !working && said !== undefined && isQuestion(said);
   const drawn = rows.map((row, index) => {
-    const anchor = row.kind === "message" || row.kind === "work" ? row.lastSequence : -1;
+    const anchor = row.kind === "message" || row.kind === "workRun" ? row.lastSequence : -1;
     const end = ends.includes(anchor) ? (anchor === latestEnd ? "latest" : "earlier") : null;
     return (
       <ChatRow key={row.key} row={row} controls={controls} end={end} isLast={index === rows.length - 1} apps={apps.get(anchor)} />
@@ -117,7 +117,7 @@ const Unanswered = ({ onRetry }: { onRetry: () => void }) => (
   </p>
 );
 
-type NowProps = { stream: ChatStream; answered: boolean; thinkingOpen: boolean };
+type NowProps = { stream: ChatStreamState; answered: boolean; thinkingOpen: boolean };
 /** Streaming part of the current answer. */
 function Now({ stream, answered, thinkingOpen }: NowProps) {
   return (

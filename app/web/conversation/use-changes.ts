@@ -9,7 +9,14 @@ import { useDoubleClickGuard } from "../foundation/use-double-click-guard.ts";
 import { addToast } from "../ui/index.ts";
 import type { Chat, DraftEntry } from "./chat-store.ts";
 import { confirmDataLoss } from "./confirm-data-loss.ts";
-import { acceptPoint, appsMadeSince, dataChangeTexts, discardables, proposedChanges, undoables } from "./proposed-changes.ts";
+import {
+  appsMadeSince,
+  dataChangeTexts,
+  discardables,
+  mergeThroughPoint,
+  proposedChanges,
+  undoables,
+} from "./proposed-changes.ts";
 
 const ACCEPTING = { done: "Changes accepted", log: "Failed to accept changes", toast: "Failed to accept changes" };
 
@@ -35,7 +42,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
   const working = Boolean(metadata?.activeAgent);
   const proposed = useMemo(() => proposedChanges(messages, chat?.compactions ?? []), [messages, chat]);
   const discardable = useMemo(() => discardables(messages, proposed), [messages, proposed]);
-  const point = metadata?.hasProposedChanges ? acceptPoint(proposed, metadata.compactedTo) : null;
+  const point = metadata?.hasProposedChanges ? mergeThroughPoint(proposed, metadata.compactedTo) : null;
   const [busy, setBusy] = useState<ReadonlySet<number>>(new Set());
   const [conflict, setConflict] = useState<Conflict | null>(null);
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { appFileName, ExportContentError, FileWriteError } from "../foundation/file-transfers.ts";
+import { ExportContentError, exportFileName, FileWriteError } from "../foundation/file-transfers.ts";
 import { exportFailureToast, exportItemsFor, formatFileSize } from "./export-formats.ts";
 
 const kind = (id: string) => ({ id, noun: "", plural: "", icon: "" });
@@ -46,7 +46,7 @@ test("export errors have readable messages", () => {
   expect(title("mp4", new ExportContentError("There is NOTHING TO RECORD."))).toBe("This app has no video to export");
   expect(title("pdf", "nothing to record")).toBe("Could not export PDF");
   expect([1023, 1536, 1024 ** 2].map(formatFileSize)).toEqual(["1023 bytes", "2 KB", "1.0 MB"]);
-  expect(["Q3 report: final?", " ../", "con", "Größe", "خطة ٢٠٢٦"].map((name) => appFileName(name, ".pdf"))).toEqual([
+  expect(["Q3 report: final?", " ../", "con", "Größe", "خطة ٢٠٢٦"].map((name) => exportFileName(name, ".pdf"))).toEqual([
     "Q3-report-final.pdf",
     "app.pdf",
     "con-file.pdf",

@@ -1,7 +1,7 @@
 import type { RpcStub } from "capnweb";
 import { useState } from "react";
 import type { Brimlo, OutputKind } from "../../../server-api/index.ts";
-import { appFileName, notifySaved, saveGeneratedFile } from "../foundation/file-transfers.ts";
+import { exportFileName, notifySaved, saveGeneratedFile } from "../foundation/file-transfers.ts";
 import { addToast, Download, IconButton, Menu, MenuItem } from "../ui/index.ts";
 import { type ExportItem, exportFailureToast, exportItemsFor, formatFileSize } from "./export-formats.ts";
 
@@ -27,7 +27,7 @@ export function ExportMenu({ brimlo, brimloTitle, chatId, disabled, output }: Pr
     const app = brimlo.dup();
     try {
       const { description, contentType, extension } = item;
-      const file = await saveGeneratedFile(() => item.start(app, chatId), appFileName(brimloTitle, extension), {
+      const file = await saveGeneratedFile(() => item.start(app, chatId), exportFileName(brimloTitle, extension), {
         description,
         contentType,
         extension,

@@ -9,7 +9,7 @@ import { ExternalFileNotice, LocalFilePreview } from "./file-preview.tsx";
 import { UnsavedMark } from "./file-tree.tsx";
 import type { FilesBridge } from "./files-bridge.ts";
 import { OpenFileButton } from "./open-file-button.tsx";
-import { isDirty, type OpenFile } from "./open-files.ts";
+import { isDirty, type OpenFileState } from "./open-files.ts";
 import type { OpenFilesView } from "./use-open-files.ts";
 
 type Props = {
@@ -121,7 +121,7 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
 }
 
 /** Tab of an open file. The selected tab, and a tab that asks for confirmation, are scrolled into view. */
-function FileTab(props: { file: OpenFile; view: OpenFilesView; selected: boolean; onClosed: () => void }) {
+function FileTab(props: { file: OpenFileState; view: OpenFilesView; selected: boolean; onClosed: () => void }) {
   const { file, view, selected, onClosed } = props;
   const [asking, setAsking] = useState(false);
   const place = useRef<HTMLSpanElement>(null);

@@ -4,21 +4,21 @@ import { createListeners } from "../../common/listeners.ts";
 import { changedRange } from "../foundation/changed-range.ts";
 import { localStore } from "../foundation/storage.ts";
 import { type FilesBridge, getLocalFilesBridge } from "./files-bridge.ts";
-import { isDirty, type OpenFile, type OpenFiles, restored, settled } from "./open-files.ts";
+import { isDirty, type OpenFileState, type OpenFilesState, restored, settled } from "./open-files.ts";
 
 /** Delay in ms before edits are stored. Short, because the page may close right after a key press. */
 const KEEP_AFTER = 100;
 
 /** Loads stored edits together with the file versions on which they are based, so that later changes on disk are detected. */
-async function loadStoredEdits(folder: string, bridge: FilesBridge | null): Promise<OpenFiles> {
+async function loadStoredEdits(folder: string, bridge: FilesBridge | null): Promise<OpenFilesState> {
   const answer = await bridge?.drafts?.(folder).catch(() => null);
   const files = answer?.ok ? answer.drafts.map((draft) => ({ ...draft, ...settled })) : [];
   return files.length ? { files, active: files.at(-1)!.path } : loadLegacyEdits(folder);
 }
 /** Loads edits from localStorage, where earlier versions stored them. */
-function loadLegacyEdits(folder: string): OpenFiles {
+function loadLegacyEdits(folder: string): OpenFilesState {
   try {
-    const { files, active } = JSON.parse(localStore.take(`velmo:unsaved-edits:${folder}`) ?? "") as OpenFiles;
+    const { files, active } = JSON.parse(localStore.take(`velmo:unsaved-edits:${folder}`) ?? "") as OpenFilesState;
     return { files: files.map((file) => ({ ...file, ...settled })), active };
   } catch {
     return { files: [], active: null };
@@ -26,7 +26,7 @@ function loadLegacyEdits(folder: string): OpenFiles {
 }
 
 /** Returns only the changed range of the text, which is small enough to be sent while the page closes. */
-function editOf({ saved, draft, version, bom }: OpenFile): DraftEdit {
+function editOf({ saved, draft, version, bom }: OpenFileState): DraftEdit {
   const { start, end, newEnd } = changedRange(saved, draft);
   return { version, bom, start, end, insert: draft.slice(start, newEnd), ...(version === null && { saved }) };
 }
@@ -34,9 +34,9 @@ function editOf({ saved, draft, version, bom }: OpenFile): DraftEdit {
 const folders = new Map<string, ReturnType<typeof makeStore>>();
 function makeStore(folder: string) {
   const bridge = getLocalFilesBridge();
-  let state: OpenFiles = { files: [], active: null };
+  let state: OpenFilesState = { files: [], active: null };
   /** Edits that the shell has stored, by path. */
-  const kept = new Map<string, OpenFile>();
+  const kept = new Map<string, OpenFileState>();
   const { subscribe, tell } = createListeners();
   let waiting: ReturnType<typeof setTimeout> | null = null;
 
@@ -55,14 +55,14 @@ function makeStore(folder: string) {
       void send(file).catch(() => {});
     }
   }
-  async function send(file: OpenFile) {
+  async function send(file: OpenFileState) {
     const edit = editOf(file);
     const answer = await bridge?.keepDraft?.(folder, file.path, edit);
     // The file on disk has changed, so the shell can't apply the edit. Send the complete saved text as well.
     const isCurrent = kept.get(file.path) === file;
     if (answer?.ok && !answer.kept && isCurrent) await bridge?.keepDraft?.(folder, file.path, { ...edit, saved: file.saved });
   }
-  function change(next: (state: OpenFiles) => OpenFiles) {
+  function change(next: (state: OpenFilesState) => OpenFilesState) {
     const before = state;
     state = next(state);
     if (state === before) return;

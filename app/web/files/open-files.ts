@@ -1,7 +1,7 @@
 /** State transitions of open files and their unsaved edits. */
 
 export type TextOnDisk = { content: string; version: string; bom: boolean };
-export type OpenFile = {
+export type OpenFileState = {
   path: string;
   /** Text when the file was last read or written. */
   saved: string;
@@ -15,17 +15,17 @@ export type OpenFile = {
   saving: boolean;
   message: string | null;
 };
-export type OpenFiles = { files: readonly OpenFile[]; active: string | null };
-type Change = (state: OpenFiles) => OpenFiles;
+export type OpenFilesState = { files: readonly OpenFileState[]; active: string | null };
+type Change = (state: OpenFilesState) => OpenFilesState;
 
-export const isDirty = ({ draft, saved }: OpenFile) => draft !== saved;
+export const isDirty = ({ draft, saved }: OpenFileState) => draft !== saved;
 /** Returns whether the path is the given item or is inside it. */
 export const isWithin = (path: string, parent: string) =>
   path === parent || path.startsWith(`${parent}/`) || path.startsWith(`${parent}\\`);
 
 export const settled = { status: "ok", saving: false, message: null } as const;
 const change =
-  (path: string, next: (file: OpenFile) => Partial<OpenFile> | null): Change =>
+  (path: string, next: (file: OpenFileState) => Partial<OpenFileState> | null): Change =>
   (state) => {
     const file = state.files.find((item) => item.path === path);
     const patch = file && next(file);
@@ -35,7 +35,7 @@ const fromDisk = ({ content, version, bom }: TextOnDisk) => ({ saved: content, v
 
 /** Adds restored edits. Files that have been opened and changed since are not replaced. */
 export const restored =
-  (edits: OpenFiles): Change =>
+  (edits: OpenFilesState): Change =>
   (state) => {
     if (edits.files.length === 0) return state;
     const own = state.files.filter((file) => isDirty(file) || !edits.files.some(({ path }) => path === file.path));
@@ -83,7 +83,7 @@ export const replaced = (path: string, why: string) =>
  * Applies the result of reading a file again. Without unsaved edits, the file is updated; otherwise it is marked as `outdated`. `asked` is
  * the version known when reading started.
  */
-export const seenOnDisk = (path: string, read: TextOnDisk, asked: string | null) =>
+export const applyDiskVersion = (path: string, read: TextOnDisk, asked: string | null) =>
   change(path, (file) => {
     // The file was saved while it was being read, so this result is old.
     if (file.saving || file.version !== asked) return null;

@@ -44,7 +44,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     void store.ready.then(() => {
       for (const { path, version } of store.get().files) {
         void read(path).then((answer) => {
-          if (answer.ok) store.change(change.seenOnDisk(path, answer, version));
+          if (answer.ok) store.change(change.applyDiskVersion(path, answer, version));
           else if ("missing" in answer && answer.missing) store.change(change.removed(path));
           // Ignore other errors, which may be temporary.
           else if (["binary", "tooLarge", "folder"].some((what) => what in answer))
@@ -62,7 +62,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
       return next;
     });
   }
-  async function open(path: string, { line, source = line !== undefined }: { line?: number; source?: boolean } = {}) {
+  async function openFileInTab(path: string, { line, source = line !== undefined }: { line?: number; source?: boolean } = {}) {
     want(path);
     const kind = fileKindOf(path);
     if (kind && !isRenderedFileKind(kind)) return setOutside({ path, kind });
@@ -86,7 +86,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     }
     if (line !== undefined) setReveal({ path, line });
   }
-  async function save(path: string) {
+  async function saveOpenFile(path: string) {
     const file = find(path);
     if (!file || !files?.write || file.saving || file.status === "outdated") return;
     if (!isDirty(file) && file.status !== "gone") return;
@@ -109,7 +109,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     else if ("folder" in answer && answer.folder) store.change(change.closed(path));
     else if (("binary" in answer && answer.binary) || ("tooLarge" in answer && answer.tooLarge)) {
       store.change(change.closed(path));
-      await open(path);
+      await openFileInTab(path);
     } else store.change(change.saveRefused(path, answer.error, true));
   }
   /** Saves the edits as a new file, because the original is no longer a text file. */
@@ -125,7 +125,7 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
       if (!answer.ok && "conflict" in answer && answer.conflict && attempt < 100) continue;
       if (!answer.ok) return store.change(change.saveRefused(path, answer.error, true));
       store.change(change.closed(path));
-      return open(beside);
+      return openFileInTab(beside);
     }
   }
   return {
@@ -137,8 +137,8 @@ export function useOpenFiles(folder: string, files: FilesBridge | null, refreshK
     reveal,
     asSource,
     showSource,
-    open,
-    save,
+    open: openFileInTab,
+    save: saveOpenFile,
     resolve,
     revealed: () => setReveal(null),
     edit: (path: string, text: string) => store.change(change.edited(path, text)),

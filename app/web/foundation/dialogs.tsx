@@ -73,7 +73,7 @@ export function StudioDialogHost() {
   };
   // The key remounts the dialog for each question, so that no text of the previous one remains.
   return question.kind === "name" ? (
-    <NameDialog key={number} {...question.request} save={question.settle} onClose={close} />
+    <NamePromptDialog key={number} {...question.request} save={question.settle} onClose={close} />
   ) : (
     <ConfirmDialog
       key={number}
@@ -125,7 +125,7 @@ type NameDialogProps = NameRequest & {
 };
 
 /** Dialog that asks for a name and stays open until the name is saved. */
-export function NameDialog({ save, onClose, maxLength = 120, ...request }: NameDialogProps) {
+export function NamePromptDialog({ save, onClose, maxLength = 120, ...request }: NameDialogProps) {
   const [text, setText] = useState(request.initial ?? "");
   const [busy, setBusy] = useState(false);
   const form = useId();

@@ -25,7 +25,7 @@ export type SaveResult =
 
 const DEVICE_NAME = /^(con|prn|aux|nul|(com|lpt)\d)$/i;
 /** Returns a file name for an app's title that is valid on every operating system. */
-export function appFileName(title: string, extension: string, untitled = "app"): string {
+export function exportFileName(title: string, extension: string, untitled = "app"): string {
   const bare = (text: string) => text.replace(/^[-.]+/, "").replace(/(?<![-.])[-.]+$/, "");
   const name = title
     .normalize("NFC")

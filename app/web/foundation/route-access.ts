@@ -45,14 +45,14 @@ export function parseEmailLink(path: string, query: string): EmailLink | null {
   return null;
 }
 
-const RETURN_TO = "velmo:returnTo";
+const RETURN_TO_KEY = "velmo:returnTo";
 /** Stores the page that required a sign-in until the person has signed in and finished onboarding. */
 export function createReturnPath(storage: Pick<SafeStorage, "set" | "take">) {
   return {
-    saveReturnTo: (address: string) => storage.set(RETURN_TO, address),
+    saveReturnTo: (address: string) => storage.set(RETURN_TO_KEY, address),
     /** Returns the stored path and deletes it. Returns null unless it is a path of this studio, which prevents an open redirect. */
     takeReturnTo(): string | null {
-      const address = storage.take(RETURN_TO);
+      const address = storage.take(RETURN_TO_KEY);
       // Browsers treat a backslash as a slash, so `/\host` would lead to another site.
       return address && /^\/(?![/\\])/.test(address) ? address : null;
     },
@@ -61,7 +61,7 @@ export function createReturnPath(storage: Pick<SafeStorage, "set" | "take">) {
 export const { saveReturnTo, takeReturnTo } = createReturnPath(tabStore);
 /** Returns what the person wanted to open before signing in: a shared workspace with its key, or "page" for anything else. */
 export function waitsForSignIn(): { workspaceId: string; key: string } | "page" | null {
-  const address = tabStore.get(RETURN_TO);
+  const address = tabStore.get(RETURN_TO_KEY);
   if (!address) return null;
   const [, workspaceId, key] = /^\/workspace\/([^/?#]+)[^#]*#share=(.+)$/.exec(address) ?? [];
   return workspaceId && key ? { workspaceId, key } : "page";

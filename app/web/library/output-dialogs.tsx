@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { OutputEntry } from "../../../server-api/index.ts";
-import { NameDialog } from "../foundation/dialogs.tsx";
+import { NamePromptDialog } from "../foundation/dialogs.tsx";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { addToast, ConfirmDialog } from "../ui/index.ts";
 import { publicNames, removeOutput, renameOutput } from "./change-output.ts";
@@ -20,7 +20,7 @@ export function RenameOutputDialog({ entry, onClose }: Props) {
     }
   }
   return (
-    <NameDialog
+    <NamePromptDialog
       title="Rename output"
       description={`Renames the output for everyone with access to ${workspaceOf(entry)}.`}
       label="Name"

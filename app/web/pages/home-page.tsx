@@ -14,8 +14,8 @@ import { addToast } from "../ui/index.ts";
 
 const StudioHome = lazyComponent(() => import("../studio/home/studio-home.tsx").then((module) => module.StudioHome));
 const AgentHome = lazyComponent(() => import("../studio/agents/agent-home.tsx").then((module) => module.AgentHome));
-const GuestAgentHome = lazyComponent(() =>
-  import("../studio/agents/guest-agent-home.tsx").then((module) => module.GuestAgentHome),
+const GuestHomeComposer = lazyComponent(() =>
+  import("../studio/agents/guest-agent-home.tsx").then((module) => module.GuestHomeComposer),
 );
 const WebHome = lazyComponent(() => import("../studio/home/web-home.tsx").then((module) => module.WebHome));
 const LandingPage = lazyComponent(() => import("../public-pages/landing/landing-page.tsx").then((module) => module.LandingPage));
@@ -67,6 +67,6 @@ export function HomeScreen(given: { prompt?: string; format?: string }) {
   if (landing) return <LandingPage />;
   if (signedIn && isDesktop() && !agents) return <StudioHome {...given} />;
   if (!signedIn && !agents) return <DesktopSignInScreen />;
-  if (!signedIn) return <GuestAgentHome prompt={given.prompt} />;
+  if (!signedIn) return <GuestHomeComposer prompt={given.prompt} />;
   return agents ? <AgentHome prompt={given.prompt} /> : <WebHome {...given} />;
 }

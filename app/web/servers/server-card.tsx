@@ -12,7 +12,7 @@ const TONES = { dev: "neutral", staging: "warn", production: "bad" } as const;
 export const RoleBadge = ({ role }: Pick<ServerView, "role">) => (
   <Pill tone={TONES[role]}>{SERVER_ENVIRONMENT_LABELS[role]}</Pill>
 );
-const serverAddress = ({ username, host, port }: ServerView) => `${username}@${host}${port === 22 ? "" : `:${port}`}`;
+const formatServerAddress = ({ username, host, port }: ServerView) => `${username}@${host}${port === 22 ? "" : `:${port}`}`;
 
 type CardProps = {
   remote: Remote;
@@ -34,7 +34,7 @@ type Shown = Tested & {
 export function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, onEdit, onChanged }: CardProps) {
   const { id, name, askBeforeChanges, defaultDir } = server;
   const [testing, setTesting] = useState(false);
-  const address = serverAddress(server);
+  const address = formatServerAddress(server);
   const [shown, setShown] = useState<Shown | null>(null);
   const tested = shown?.address === address ? shown : null;
   const setTested = (next: Tested | null) => setShown(next && { ...next, address });

@@ -5,7 +5,7 @@ import { type BillingData, billingStatus, useBillingData } from "../billing/bill
 import { planName } from "../billing/plan.ts";
 import { dateOf, findCancellablePlan, isOngoing, renewalSentence } from "../billing/renewal.ts";
 import { ResetCountdown } from "../billing/reset-countdown.tsx";
-import { endedTeamNotice, isTeamPaying, percentTone, usagePercent } from "../billing/usage-windows.ts";
+import { endedTeamNotice, isTeamPaying, usagePercent, usageTone } from "../billing/usage-windows.ts";
 import { usePurchases } from "../billing/use-purchases.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { useQuery } from "../foundation/query-cache.ts";
@@ -14,7 +14,7 @@ import { addToast, Button, ConfirmDialog, Progress, Spinner, Zap } from "../ui/i
 import { SettingsPanel, SettingsRow } from "./panel.tsx";
 
 /** Token usage, plan and purchases. Renders nothing if the person has neither limits nor a plan. */
-export function BillingSection() {
+export function UsageBillingSection() {
   const figures = useBillingData({ offers: true });
   const { isLimited, sells, usage, status, catalog, reload } = figures;
   const counts = isLimited && !usage?.unlimited;
@@ -127,7 +127,7 @@ function Remaining({ tokens }: { tokens: number }) {
 
 function UsedBar({ label, ...window }: { label: string; used: number; limit: number }) {
   const percent = usagePercent(window);
-  return <Progress label={label} value={percent / 100} tone={percentTone(percent)} />;
+  return <Progress label={label} value={percent / 100} tone={usageTone(percent)} />;
 }
 
 function Plan({ status, onChanged }: { status: BillingStatus; onChanged: () => void }) {

@@ -17,7 +17,7 @@ import {
 import { AccountSection } from "./account-section.tsx";
 import { ApiKeySection } from "./api-key-section.tsx";
 import { AppearanceSettings } from "./appearance-section.tsx";
-import { BillingSection } from "./billing-section.tsx";
+import { UsageBillingSection } from "./billing-section.tsx";
 import { AppBuildSettings } from "./builds-section.tsx";
 import { DeleteAccountSection } from "./delete-section.tsx";
 import { PasswordSection } from "./password-section.tsx";
@@ -39,7 +39,7 @@ export type SettingsSection = {
 
 const PlanAndTeam = () => (
   <>
-    <BillingSection />
+    <UsageBillingSection />
     <TeamSection />
   </>
 );

@@ -22,7 +22,7 @@ export function SettingsPage() {
           <PageAbout>Your account, how Velmo looks, and how your data is used.</PageAbout>
         </div>
         <div className="mx-auto gap-7 px-6 pb-12 @[860px]:flex @[860px]:pl-3">
-          <SectionNav sections={present} active={active} onChoose={choose} />
+          <SettingsSectionNav sections={present} active={active} onChoose={choose} />
           <div className="flex min-w-0 max-w-3xl flex-1 flex-col gap-8 pt-6 @[860px]:pt-4">
             {SETTINGS_SECTIONS.map(({ key, Content }) => (
               <div key={key} id={idOf(key)} className="flex scroll-mt-16 flex-col gap-8 empty:hidden @[860px]:scroll-mt-4">
@@ -36,7 +36,7 @@ export function SettingsPage() {
   );
 }
 
-function SectionNav(props: { sections: readonly SettingsSection[]; active: string; onChoose: (key: string) => void }) {
+function SettingsSectionNav(props: { sections: readonly SettingsSection[]; active: string; onChoose: (key: string) => void }) {
   const { sections, active, onChoose } = props;
   const list = useRef<HTMLElement>(null);
   useEffect(() => {

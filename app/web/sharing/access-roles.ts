@@ -1,7 +1,7 @@
 import type { WorkspaceRole } from "../../../server-api/index.ts";
 
 /** Role names and descriptions, in the order of the menu. */
-export const ACCESS_ROLES = [
+export const SHARE_ROLE_LABELS = [
   { value: "build", label: "Workspace", description: "Edit apps, use chat, and manage access." },
   {
     value: "use",
@@ -11,4 +11,4 @@ export const ACCESS_ROLES = [
 ] as const satisfies readonly { value: WorkspaceRole; label: string; description: string }[];
 
 /** Older grants have no role and count as "build". */
-export const roleLabel = (role: WorkspaceRole | null | undefined): string => (role === "use" ? "App only" : "Workspace");
+export const shareRoleLabel = (role: WorkspaceRole | null | undefined): string => (role === "use" ? "App only" : "Workspace");

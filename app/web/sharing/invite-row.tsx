@@ -4,7 +4,7 @@ import { askToConfirm } from "../foundation/dialogs.tsx";
 import { errorMessageOr } from "../foundation/errors.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { addToast, Button, TextInput, UserPlus, Users } from "../ui/index.ts";
-import { roleLabel } from "./access-roles.ts";
+import { shareRoleLabel } from "./access-roles.ts";
 import { ReadyBanner } from "./ready-banner.tsx";
 import { ShareRolePicker } from "./role-controls.tsx";
 import { copyOrShowError, useWorkspaceUrl } from "./share-lists.ts";
@@ -53,7 +53,7 @@ export function InviteRow({
       if (!collaborator) return field.current?.focus();
       const { id, name } = collaborator.profile;
       if (role === "use" && collaborator.role !== "use") {
-        const [now, next] = [roleLabel(collaborator.role), roleLabel(role)];
+        const [now, next] = [shareRoleLabel(collaborator.role), shareRoleLabel(role)];
         const question = {
           title: `Change ${name}’s access?`,
           message: `${name} has “${now}” access. With “${next}” they can use the apps, and no longer edit or chat here.`,

@@ -5,7 +5,7 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { useRefetchOnFocus } from "../foundation/use-refetch-on-focus.ts";
 import { addToast, IconButton, ShieldCheck, Trash2 } from "../ui/index.ts";
-import { roleLabel } from "./access-roles.ts";
+import { shareRoleLabel } from "./access-roles.ts";
 import { InlineConfirm } from "./access-row.tsx";
 
 type ListProps = {
@@ -34,7 +34,7 @@ function RecipientVerificationList({ requirements, failed, role, heading, onRemo
             <p className="text-small text-ink-soft">
               {role ? (
                 <>
-                  People with <strong className="font-semibold text-ink">{roleLabel(role)}</strong> access must
+                  People with <strong className="font-semibold text-ink">{shareRoleLabel(role)}</strong> access must
                 </>
               ) : (
                 "Recipients must"

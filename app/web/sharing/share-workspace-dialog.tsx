@@ -6,7 +6,7 @@ import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useApps } from "../foundation/use-apps.ts";
 import { addToast, Button, Dialog, Notice, Skeleton } from "../ui/index.ts";
-import { roleLabel } from "./access-roles.ts";
+import { shareRoleLabel } from "./access-roles.ts";
 import { InviteRow } from "./invite-row.tsx";
 import { LinkComposer, type NewLink } from "./link-composer.tsx";
 import { LinkList } from "./link-list.tsx";
@@ -86,7 +86,7 @@ function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: P
   async function changeAccess({ id, name }: Profile, role: WorkspaceRole) {
     try {
       await overseer.setCollaboratorRole(id, role);
-      addToast({ title: `${name} has “${roleLabel(role)}” access now`, variant: "success" });
+      addToast({ title: `${name} has “${shareRoleLabel(role)}” access now`, variant: "success" });
       await show(id);
     } catch (error) {
       addToast({ title: friendlyErrorMessage(error, `Couldn’t change what ${name} may do.`), variant: "error" });
@@ -174,15 +174,15 @@ function OpenApps({ overseer, onShareWorkspace }: Pick<Props, "overseer"> & { on
   if (!apps) return null;
   if (!apps.length) {
     return (
-      <Notice tone="warn" action={<Button onClick={onShareWorkspace}>Choose “{roleLabel("build")}”</Button>}>
-        With “{roleLabel("use")}” access, people see nothing here yet, because this workspace has no app. With “
-        {roleLabel("build")}” access, they can read and write in its chats.
+      <Notice tone="warn" action={<Button onClick={onShareWorkspace}>Choose “{shareRoleLabel("build")}”</Button>}>
+        With “{shareRoleLabel("use")}” access, people see nothing here yet, because this workspace has no app. With “
+        {shareRoleLabel("build")}” access, they can read and write in its chats.
       </Notice>
     );
   }
   return (
     <p className="text-small text-ink-soft">
-      With “{roleLabel("use")}” access, people see {formatList(apps.map(({ title }) => `“${title}”`))}, and can enter things
+      With “{shareRoleLabel("use")}” access, people see {formatList(apps.map(({ title }) => `“${title}”`))}, and can enter things
       there.
     </p>
   );

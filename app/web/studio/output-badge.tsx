@@ -16,7 +16,7 @@ const HUES: Record<Drawing, number> = {
   chart: 310,
   building: 25,
 };
-const DRAWINGS: Record<string, Drawing> = {
+const OUTPUT_THUMBNAIL_KINDS: Record<string, Drawing> = {
   globe: "site",
   fileText: "page",
   notebook: "page",
@@ -31,7 +31,7 @@ const DRAWINGS: Record<string, Drawing> = {
   chartBar: "chart",
   buildings: "building",
 };
-export const drawingOf = (icon: string): Drawing => DRAWINGS[icon] ?? "window";
+export const drawingOf = (icon: string): Drawing => OUTPUT_THUMBNAIL_KINDS[icon] ?? "window";
 /** CSS variable with the hue of the icon's output format. */
 export const styleOf = (icon: string, hue = HUES[drawingOf(icon)]) => ({ "--hue": hue }) as React.CSSProperties;
 

@@ -10,7 +10,7 @@ import { PageBody, PageHead } from "./page-head.tsx";
 import { createProjectWithPrompt, type StudioProject, useStudioProjects } from "./projects.ts";
 import { CloudTasksFailed } from "./sidebar/cloud-tasks-failed.tsx";
 import { ProjectMenuItems } from "./sidebar/project-menu-items.tsx";
-import { taskIcon, useTaskKinds } from "./task-kinds.ts";
+import { taskIcon, useWorkspaceOutputKinds } from "./task-kinds.ts";
 import { StudioTopBar } from "./top-bar.tsx";
 import { useSidebarWorkspaces } from "./workspaces.tsx";
 import "./home/home.css";
@@ -80,7 +80,7 @@ function ProjectHeader({ project }: { project: StudioProject }) {
 
 function ProjectTasks({ taskIds }: { taskIds: readonly string[] }) {
   const { favorites, recent, brimlosLoading, brimlosFailed } = useSidebarWorkspaces();
-  const kinds = useTaskKinds();
+  const kinds = useWorkspaceOutputKinds();
   const known = new Map([...favorites, ...recent].map((workspace) => [workspace.id, workspace]));
   const tasks = taskIds.flatMap((id) => known.get(id) ?? []);
   // While the list is loading, a project with tasks must not look empty.

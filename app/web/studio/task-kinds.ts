@@ -34,7 +34,7 @@ type TaskKind = { id: string; icon: string };
 const NONE: never[] = [];
 
 /** Returns the latest output kind of each workspace, by workspace id. */
-export function useTaskKinds(): ReadonlyMap<string, TaskKind> {
+export function useWorkspaceOutputKinds(): ReadonlyMap<string, TaskKind> {
   const { outputs = NONE } = useOutputs(useAuthenticatedApi().authenticatedApi);
   return useMemo(() => {
     // Later entries overwrite earlier ones, so the latest output wins.

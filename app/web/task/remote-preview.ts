@@ -1,10 +1,10 @@
 import { useEffect, useState } from "react";
-import type { LiveSite } from "../../bridge/records.ts";
+import type { RemotePreviewState } from "../../bridge/records.ts";
 import { getDesktopBridge } from "../foundation/desktop.ts";
 
 /** The server page shown in the Preview, or null. */
-export function useRemotePreviewState(): LiveSite | null {
-  const [site, setSite] = useState<LiveSite | null>(null);
+export function useRemotePreviewState(): RemotePreviewState | null {
+  const [site, setSite] = useState<RemotePreviewState | null>(null);
   useEffect(() => {
     const remote = getDesktopBridge()?.remote;
     if (!remote?.onPreview) return;

@@ -4,7 +4,7 @@ import type { EngineMessage, EnginePart, ToolPart } from "../engine/engine-recor
 import turn from "./captured-turn.json" with { type: "json" };
 import { EMPTY_CHAT, reduceEngineEvent } from "./chat-state.ts";
 import { changedFileKey, collectEditedFiles, dropNoOpChanges, parseHunks } from "./edited-files.ts";
-import { buildTaskTurns, type TimelineBlock } from "./timeline.ts";
+import { buildTaskTimeline, type TimelineBlock } from "./timeline.ts";
 import {
   findActiveTool,
   relativeToFolder,
@@ -35,7 +35,7 @@ const message = (role: "user" | "assistant", parts: EnginePart[], info: object =
   info: { id: `m${++count}`, role, ...info },
   parts,
 });
-const blocksOf = (messages: EngineMessage[], idle: boolean) => buildTaskTurns(messages, idle).flatMap(({ blocks }) => blocks);
+const blocksOf = (messages: EngineMessage[], idle: boolean) => buildTaskTimeline(messages, idle).flatMap(({ blocks }) => blocks);
 const brief = (block: TimelineBlock) => {
   if (block.kind === "tools") return `${block.summary}; ${block.outcomes} +${block.additions} -${block.deletions}`;
   return `${block.kind}: ${"text" in block ? block.text : "message" in block ? block.message : ""}`;
@@ -103,15 +103,15 @@ test("summaries of a long chat are no answers, and repeated requests start no ne
 
 test("a streamed word keeps every other block the same object", () => {
   const chat = { ...EMPTY_CHAT, messages: [...record, message("assistant", [text("Hel")], { id: "live" })] };
-  const before = buildTaskTurns(chat.messages, false)[0]!.blocks;
+  const before = buildTaskTimeline(chat.messages, false)[0]!.blocks;
   const { id } = chat.messages.at(-1)!.parts[0]!;
   const properties = { sessionID: turn.task, messageID: "live", partID: id, field: "text", delta: "lo" };
   const next = reduceEngineEvent(chat, turn.task, { type: "message.part.delta", directory: null, task: turn.task, properties });
-  const after = buildTaskTurns(next.messages, false)[0]!.blocks;
+  const after = buildTaskTimeline(next.messages, false)[0]!.blocks;
   const changed = after.filter((block) => !before.includes(block));
   expect(changed.map(({ kind }) => kind)).toEqual(["text", "plan", "reply"]);
   expect(changed[0]).toMatchObject({ text: "Hello" });
-  expect(buildTaskTurns([...next.messages], true)[0]!.blocks).toBe(after);
+  expect(buildTaskTimeline([...next.messages], true)[0]!.blocks).toBe(after);
 });
 
 test("incremental updates give the same turns as building the chat at once", () => {
@@ -136,7 +136,7 @@ test("incremental updates give the same turns as building the chat at once", () 
   ];
   for (const idle of [false, true]) {
     for (const [step, messages] of steps) {
-      expect(buildTaskTurns(messages, idle), step).toEqual(buildTaskTurns(structuredClone(messages), idle));
+      expect(buildTaskTimeline(messages, idle), step).toEqual(buildTaskTimeline(structuredClone(messages), idle));
     }
   }
 });

@@ -106,7 +106,7 @@ function countUnchangedTurns(known: KnownChat, messages: readonly EngineMessage[
  * Converts messages into turns. `idle`: the engine isn't working on the task, so open calls count as interrupted. Unchanged turns and
  * blocks stay the same objects, so that React renders only what changed in a long chat.
  */
-export function buildTaskTurns(messages: readonly EngineMessage[], idle: boolean): TimelineTurn[] {
+export function buildTaskTimeline(messages: readonly EngineMessage[], idle: boolean): TimelineTurn[] {
   const [first] = messages;
   if (!first) return [];
   const answered = messages.findLastIndex(isAnswer);

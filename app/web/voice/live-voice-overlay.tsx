@@ -19,7 +19,7 @@ type Props = {
   onClose: () => void;
 };
 
-const PHASES = { listening: "Listening", thinking: "Thinking", speaking: "Speaking" };
+const LIVE_PHASE_LABELS = { listening: "Listening", thinking: "Thinking", speaking: "Speaking" };
 const chosenVoice = defineSetting("velmo.liveVoice.voice", (stored) => stored);
 
 function captionOf({ error, phase, muted, caption, lastSaid, heard }: LiveState): string {
@@ -100,7 +100,7 @@ export function LiveVoiceOverlay(props: Props) {
               )}
             </button>
             <div aria-live="polite" className="mt-10 max-w-110">
-              <p className="text-base text-ink-soft">{muted ? "Muted" : !error && PHASES[phase]}</p>
+              <p className="text-base text-ink-soft">{muted ? "Muted" : !error && LIVE_PHASE_LABELS[phase]}</p>
               <p
                 className={`mt-1.5 line-clamp-4 text-title text-balance ${error ? "text-bad" : phase === "thinking" ? "text-ink-soft" : ""}`}
               >

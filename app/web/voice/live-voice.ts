@@ -5,7 +5,7 @@ import { NO_MICROPHONE } from "./record-speech.ts";
 import { isInterruption, nextSpokenChunk } from "./speech-chunks.ts";
 
 /** Silence in ms after which the recognized text is sent. */
-const SILENCE_MS = 1_100;
+const LIVE_SILENCE_MS = 1_100;
 const RESTART_MS = 100;
 /** Length in characters of Velmo's latest speech that is compared with the microphone's input to detect an echo. */
 const ECHO_LENGTH = 600;
@@ -44,8 +44,8 @@ export function createLiveVoice(host: Host) {
   }
 
   let reply: Reply = { text: "", active: false, blocked: "" };
-  type Turn = { baseline: string | null; sawAgent: boolean; offset: number; finished: boolean; toldBlocked: boolean };
-  let turn: Turn | null = null;
+  type LiveTurn = { baseline: string | null; sawAgentActive: boolean; offset: number; finished: boolean; spokeBlocked: boolean };
+  let turn: LiveTurn | null = null;
   let recognizer: Recognizer | null = null;
   let open = false;
   /** The index of the first recognition result that isn't sent yet, and the unsent text of the previous recognizer. */
@@ -88,12 +88,18 @@ export function createLiveVoice(host: Host) {
     const heard = `${before} ${joinTranscripts(results, from)}`.trim();
     change({ heard });
     clearTimeout(silence);
-    if (heard) silence = setTimeout(say, SILENCE_MS);
+    if (heard) silence = setTimeout(say, LIVE_SILENCE_MS);
   }
 
   function say() {
     const said = state.heard;
-    const mine: Turn = { baseline: reply.text || null, sawAgent: false, offset: 0, finished: false, toldBlocked: false };
+    const mine: LiveTurn = {
+      baseline: reply.text || null,
+      sawAgentActive: false,
+      offset: 0,
+      finished: false,
+      spokeBlocked: false,
+    };
     turn = mine;
     change({ phase: "thinking", heard: "", caption: "", lastSaid: said });
     restartRecognizer();
@@ -105,16 +111,16 @@ export function createLiveVoice(host: Host) {
     reply = next;
     if (!turn || turn.finished) return;
     const { text, active, blocked } = next;
-    turn.sawAgent ||= active;
+    turn.sawAgentActive ||= active;
     // Still the answer to the previous message.
     if (text === turn.baseline) return;
     turn.baseline = null;
-    const isFinal = !active && (turn.sawAgent || text.trim() !== "");
+    const isFinal = !active && (turn.sawAgentActive || text.trim() !== "");
     const chunk = nextSpokenChunk(text, turn.offset, isFinal);
     if (chunk) turn.offset = chunk.end;
     if (chunk?.text) speak(chunk.text);
-    if (blocked && !turn.toldBlocked) {
-      turn.toldBlocked = true;
+    if (blocked && !turn.spokeBlocked) {
+      turn.spokeBlocked = true;
       speak(`I need you on screen for a moment. ${blocked}`);
     }
     if (!isFinal) return;

@@ -36,7 +36,7 @@ export type Activity = {
   retry: () => void;
 };
 /** Actions of agents through the workspace's connections, including reads. */
-export function useActivity(overseer: WorkspaceStub): Activity {
+export function useAgentActions(overseer: WorkspaceStub): Activity {
   const [records, setRecords] = useState<ActionRecord[] | null>(null);
   const { failed, retry } = useSubscription(
     overseer,
@@ -61,13 +61,13 @@ const HISTORY_FILTERS = [
 type Filter = (typeof HISTORY_FILTERS)[number]["value"];
 
 const timeOf = ({ appliedAt, createdAt }: ActionRecord) => appliedAt ?? createdAt;
-function dayOf(time: Date): string {
+function dayGroupLabel(time: Date): string {
   const midnight = (date: Date) => new Date(date).setHours(0, 0, 0, 0);
   const days = Math.round((midnight(new Date()) - midnight(time)) / 86_400_000);
   if (days === 0) return "Today";
   return days === 1 ? "Yesterday" : time.toLocaleDateString(undefined, { dateStyle: "long" });
 }
-function statusOf(record: ActionRecord): string {
+function historyStatusOf(record: ActionRecord): string {
   const { type, state, hookId, enabled } = record;
   if (type === "observation") return "Observed";
   if (type === "bindHook" && state !== "rejected") return !hookId ? "Deleted" : enabled ? "Enabled" : "Disabled";
@@ -158,7 +158,7 @@ function History({ overseer, records }: { overseer: WorkspaceStub; records: read
   const shown = settled
     .filter(({ type }) => filter === "all" || type === filter)
     .sort((a, b) => Number(timeOf(b)) - Number(timeOf(a)) || b.id - a.id);
-  const days = Map.groupBy(shown, (record) => dayOf(timeOf(record)));
+  const days = Map.groupBy(shown, (record) => dayGroupLabel(timeOf(record)));
   return (
     <>
       <div className="flex items-center justify-between gap-3">
@@ -221,7 +221,7 @@ function HistoryRow({ overseer, record, open, onToggle }: RowProps) {
           <span className="truncate">{description.title}</span>
           <span className="truncate text-small text-ink-soft">{resourceTitle}</span>
         </span>
-        <span className="flex-none text-small text-ink-soft">{statusOf(record)}</span>
+        <span className="flex-none text-small text-ink-soft">{historyStatusOf(record)}</span>
       </button>
       {open && (
         <div className="mb-2 ml-19 grid gap-1.5">

@@ -1,7 +1,7 @@
 /** Rules for actions that agents may do without approval. */
 import { useState } from "react";
 import { VendorLogo } from "../connections/vendor-logo.tsx";
-import { type ApprovalKind, approvalKinds, kindKey } from "../conversation/approval-kinds.ts";
+import { type ApprovalKind, approvalKinds, autoApprovalKey } from "../conversation/approval-kinds.ts";
 import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
 import { useQuery } from "../foundation/query-cache.ts";
 import { addToast, Button, EmptyState, Notice, ShieldCheck, Spinner, Switch } from "../ui/index.ts";
@@ -47,12 +47,12 @@ export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
   }
   async function setEnabled(entry: ApprovalKind, on: boolean) {
     const { gatekeeperId, actionKind } = entry;
-    const key = kindKey(entry);
+    const key = autoApprovalKey(entry);
     const show =
       (alreadyEnabled: boolean) =>
       <Known extends { kinds: ApprovalKind[] }>(known: Known): Known => ({
         ...known,
-        kinds: known.kinds.map((item) => (kindKey(item) === key ? { ...item, alreadyEnabled } : item)),
+        kinds: known.kinds.map((item) => (autoApprovalKey(item) === key ? { ...item, alreadyEnabled } : item)),
       });
     setPending((before) => new Set(before).add(key));
     try {
@@ -98,7 +98,7 @@ export function AutoApprovalList({ overseer }: { overseer: WorkspaceStub }) {
                 description={stateOf(entry)}
                 aria-label={`${entry.alreadyEnabled ? "Disable" : "Enable"} auto-approval for ${entry.actionKind.label}`}
                 checked={entry.alreadyEnabled}
-                disabled={pending.has(kindKey(entry))}
+                disabled={pending.has(autoApprovalKey(entry))}
                 onCheckedChange={(on) => void setEnabled(entry, on)}
               />
             ))}

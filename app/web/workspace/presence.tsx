@@ -6,11 +6,11 @@ import { useAvatarUrl } from "../foundation/avatars.ts";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { useSubscription } from "../foundation/subscriptions.ts";
-import { roleLabel } from "../sharing/access-roles.ts";
+import { shareRoleLabel } from "../sharing/access-roles.ts";
 import { Avatar, Popover, Tooltip } from "../ui/index.ts";
 import "./presence.css";
 
-const MAX_SHOWN = 3;
+const MAX_PRESENCE_AVATARS = 3;
 /** Delay in ms before a person is removed: time for the animation, and for coming back without being removed. */
 const LEAVE_DELAY = 170;
 
@@ -145,8 +145,8 @@ export function PresenceStack({ overseer }: { overseer: WorkspaceStub }) {
           aria-label={`${people} viewing this workspace`}
           className="relative flex items-center rounded-pill pr-1 [&>*+*]:-ml-1.5"
         >
-          {others.slice(0, MAX_SHOWN).map(({ entry, leaving }) => (
-            <Tooltip key={entry.user.id} label={`${entry.user.name} · ${roleLabel(entry.role)}`}>
+          {others.slice(0, MAX_PRESENCE_AVATARS).map(({ entry, leaving }) => (
+            <Tooltip key={entry.user.id} label={`${entry.user.name} · ${shareRoleLabel(entry.role)}`}>
               <span
                 data-slides={entry.user.id}
                 className={`rounded-full ring-2 ring-ground ${leaving ? "presence-leaves" : "presence-arrives"}`}
@@ -155,12 +155,12 @@ export function PresenceStack({ overseer }: { overseer: WorkspaceStub }) {
               </span>
             </Tooltip>
           ))}
-          {others.length > MAX_SHOWN && (
+          {others.length > MAX_PRESENCE_AVATARS && (
             <span
               data-slides="more"
               className="grid size-6.5 place-items-center rounded-full bg-tint text-small ring-2 ring-ground"
             >
-              +{others.length - MAX_SHOWN}
+              +{others.length - MAX_PRESENCE_AVATARS}
             </span>
           )}
           <span className="absolute right-0 bottom-0 size-2 rounded-full bg-good ring-2 ring-ground" aria-hidden="true" />
@@ -173,7 +173,7 @@ export function PresenceStack({ overseer }: { overseer: WorkspaceStub }) {
           <li key={entry.user.id} className="flex items-center gap-2">
             <PersonPicture user={entry.user} size={28} />
             <span className="min-w-0 flex-1 truncate">{entry.user.name}</span>
-            <span className="text-small text-ink-faint">{roleLabel(entry.role)}</span>
+            <span className="text-small text-ink-faint">{shareRoleLabel(entry.role)}</span>
           </li>
         ))}
       </ul>

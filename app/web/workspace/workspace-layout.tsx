@@ -11,7 +11,7 @@ import { useQuery } from "../foundation/query-cache.ts";
 import { useSetting } from "../foundation/setting.ts";
 import { CHAT_AND_APP_WIDTH, useIsNarrow, useOwnPanelWidth } from "../studio/panel-layout.ts";
 import { addToast, PanelResizeHandle, Progress, SegmentedControl } from "../ui/index.ts";
-import { ActivityPanel, useActivity, waitingActions } from "./activity-panel.tsx";
+import { ActivityPanel, useAgentActions, waitingActions } from "./activity-panel.tsx";
 import { tryApp } from "./app-frame/try-app.ts";
 import { useDeletedAppNotice, useServerLogs } from "./app-notices.ts";
 import { useSharedCode } from "./code/use-shared-code.ts";
@@ -80,7 +80,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
   const [chats, setChats] = useState<ChatReports>(NO_REPORTS);
   const [reloads, setReloads] = useState(0);
   const reload = useCallback(() => setReloads((count) => count + 1), []);
-  const { code, accepted } = useSharedCode({ workspaceId: metadata.id, overseer, apps, onEdited: reload });
+  const { code, accepted } = useSharedCode({ workspaceId: metadata.id, overseer, apps, onCodeChange: reload });
   const choice = useAppChoice({ apps, metadata, chats, accepted });
   const { chatId, draftChatId, selected, paneOpen } = choice;
   const app = useApp(overseer, selected?.id);
@@ -139,7 +139,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
     }
   }
 
-  const activity = useActivity(overseer);
+  const activity = useAgentActions(overseer);
   const hooked = useHookedApps(overseer, activity.records);
   const waiting = waitingActions(activity.records).length;
   const [activityOpen, setActivityOpen] = useState(false);
@@ -190,7 +190,7 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
           <ConversationPanel
             workspaceId={metadata.id}
             overseer={overseer}
-            chatId={chatId}
+            selectedChatId={chatId}
             place={choice.chatPlace}
             focusSequence={choice.focusSequence}
             actions={activity.records}
@@ -198,17 +198,17 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
             apps={apps}
             onReport={setChats}
             onChatCode={showChatCode}
-            onNavigate={choice.goToChat}
-            onOpenApp={choice.selectApp}
+            onNavigateToChat={choice.goToChat}
+            onOpenBrimlo={choice.selectApp}
             onStreamingCode={(code) => preview.follow(code, previewTarget.current)}
-            onPreviewStale={() => setDocumentRevision((revision) => revision + 1)}
+            onBrimloPreviewStale={() => setDocumentRevision((revision) => revision + 1)}
             onAppsWorkedOn={() => {
               // Clears errors of the old code. Errors that remain will be logged again.
               logs.clear();
               setTurns((count) => count + 1);
             }}
             askAgent={askAgent}
-            onCheckApp={(id, requestId, appId) => {
+            onVerifyAppRequested={(id, requestId, appId) => {
               if (id === chatId) choice.showForCheck(appId);
               void checkApp(overseer, { chatId: id, requestId, appId });
             }}
@@ -250,8 +250,8 @@ export function WorkspaceLayout({ overseer, metadata, apps, connectionLost, onRe
         {choice.ready && apps.length > 0 && !withPane && !(narrow && selected) && (
           <OutputsRail
             apps={apps}
-            editedId={chats.activeFile?.workpieceId ?? null}
-            hooked={hooked}
+            agentEditingId={chats.activeFile?.workpieceId ?? null}
+            hookedBrimloIds={hooked}
             expanded={railExpanded === "true"}
             onExpandedChange={(expanded) => setRailExpanded(expanded ? "true" : "false")}
             onSelect={choice.selectApp}

@@ -6,7 +6,7 @@ import { useApps } from "../foundation/use-apps.ts";
 import { announceWorkspaceDeleted, announceWorkspaceTitle } from "../studio/workspace-events.ts";
 import { Spinner } from "../ui/index.ts";
 import { AppOnlyView } from "./app-only-view.tsx";
-import { OpenErrorScreen } from "./session/open-error-screen.tsx";
+import { WorkspaceErrorScreen } from "./session/open-error-screen.tsx";
 import { useWorkspaceSession } from "./session/use-workspace-session.ts";
 import { VerifyAccessDialog } from "./session/verify-access-dialog.tsx";
 import { WorkspaceHead } from "./workspace-header.tsx";
@@ -36,7 +36,7 @@ function OpenWorkspace({ id }: { id: string }) {
     if (isGone) announceWorkspaceDeleted(id);
   }, [id, isGone]);
 
-  if (error) return <OpenErrorScreen error={error} workspaceId={id} onRetry={session.retry} />;
+  if (error) return <WorkspaceErrorScreen error={error} workspaceId={id} onRetry={session.retry} />;
   const verification = observerConfig && (
     <VerifyAccessDialog api={authenticatedApi} request={observerConfig} onCancel={session.cancelObserverConfig} />
   );

@@ -3,7 +3,7 @@
 (() => {
   const COLORS =
     "slate|gray|zinc|neutral|stone|red|orange|amber|yellow|lime|green|emerald|teal|cyan|sky|blue|indigo|violet|purple|fuchsia|pink|rose";
-  const UTILITY = new RegExp(
+  const UTILITY_CLASSES = new RegExp(
     `^(?:${[
       "flex|inline-flex|grid|hidden|block|items-center|justify-center|justify-between|text-center|font-bold|font-semibold|min-h-screen",
       "rounded(?:-(?:sm|md|lg|xl|2xl|3xl|full))?",
@@ -26,7 +26,7 @@
   const classes = new Set();
   for (const element of document.body.querySelectorAll("[class]")) {
     if (checked >= 40) break;
-    const utilities = (element.getAttribute("class") ?? "").split(/\s+/).filter((name) => UTILITY.test(name));
+    const utilities = (element.getAttribute("class") ?? "").split(/\s+/).filter((name) => UTILITY_CLASSES.test(name));
     const parent = element.parentElement;
     if (!utilities.length || !parent) continue;
     const twin = /** @type {Element} */ (element.cloneNode(false));

@@ -37,7 +37,7 @@ export function mentionsToMarkdown(
 }
 
 /** Splits text at the placeholders and replaces them by links. */
-export function splitAtMentions(text: string, mentions: MentionMap): (string | { href: string; label: string })[] {
+export function tokensToLinks(text: string, mentions: MentionMap): (string | { href: string; label: string })[] {
   return text.split(/(BRIMLOS_CAPSULE_\d+(?:_\d+)?_TOKEN)/).map((piece) => {
     const mention = mentions.get(piece);
     return mention ? { href: MENTION_LINK_PREFIX + encodeURIComponent(piece), label: mentionLabel(mention) } : piece;

@@ -2,7 +2,7 @@
 import { createElement, Fragment, memo, type ReactNode, useMemo } from "react";
 import { MathFormula } from "./math.tsx";
 import { normalizeMathDelimiters } from "./math-delimiters.ts";
-import { type MentionMap, splitAtMentions } from "./mentions.ts";
+import { type MentionMap, tokensToLinks } from "./mentions.ts";
 import { type MarkdownOverrides, markdownOverrides } from "./overrides.tsx";
 import { parseBlock, splitBlocks, type Token } from "./parser.ts";
 import { safeHttpUrl } from "./safe-http-url.ts";
@@ -54,7 +54,7 @@ function draw({ token, children }: Node, style: Style): ReactNode {
   const inside = () => drawAll(children, style);
   switch (token.type) {
     case "text":
-      return style.mentions ? splitAtMentions(token.content, style.mentions).map(drawMention, style) : token.content;
+      return style.mentions ? tokensToLinks(token.content, style.mentions).map(drawMention, style) : token.content;
     case "inline":
       return inside();
     case "paragraph_open": {
@@ -123,7 +123,7 @@ function draw({ token, children }: Node, style: Style): ReactNode {
   }
 }
 
-function drawMention(this: Style, piece: ReturnType<typeof splitAtMentions>[number], place: number): ReactNode {
+function drawMention(this: Style, piece: ReturnType<typeof tokensToLinks>[number], place: number): ReactNode {
   const { link: Link } = this.overrides;
   if (typeof piece === "string") return piece;
   return (

@@ -7,7 +7,7 @@ import { buildPackage, relationshipsXml } from "../office-package.ts";
 import { escapeXml, XML_DECLARATION } from "../xml.ts";
 import { createYield } from "../zip.ts";
 import { createColumns, USUAL_WIDTH } from "./columns.ts";
-import { formulaText } from "./formulas.ts";
+import { rewriteFormula } from "./formulas.ts";
 import { type CellLook, createStyles, SHEET_NAMESPACE } from "./styles.ts";
 import { textHeight } from "./text-height.ts";
 
@@ -156,7 +156,7 @@ export async function buildXlsx(workbook: SheetsWorkbook): Promise<Uint8Array<Ar
     if (typed.kind === "number") return `${start}><v>${typed.value}</v></c>`;
     if (typed.kind === "boolean") return `${start} t="b"><v>${Number(typed.value)}</v></c>`;
     const formula = typed.kind === "formula" ? parseFormula(typed.formula) : null;
-    if (formula) return `${start}><f>${escapeXml(formulaText(formula.tokens, nameOf))}</f></c>`;
+    if (formula) return `${start}><f>${escapeXml(rewriteFormula(formula.tokens, nameOf))}</f></c>`;
     const text = typed.kind === "formula" ? `=${typed.formula}` : typed.text;
     return `${start} t="inlineStr"><is><t xml:space="preserve">${escapeXml(cut(text, LONGEST_TEXT))}</t></is></c>`;
   }

@@ -43,7 +43,7 @@ function quoted(name: string): string {
  * Converts a formula to the syntax of the file format. `nameOf` returns a sheet's name in the file, or undefined if the sheet doesn't
  * exist.
  */
-export function formulaText(tokens: readonly Token[], nameOf: (sheet: string) => string | undefined): string {
+export function rewriteFormula(tokens: readonly Token[], nameOf: (sheet: string) => string | undefined): string {
   /** Stack of the enclosing function calls, with the number of commas so far. */
   const calls: { name: string; commas: number; isEmpty: boolean }[] = [];
   // Names in a formula can only be variables of LET and LAMBDA, because workbooks have no defined names. The file format needs a prefix for

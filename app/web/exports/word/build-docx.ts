@@ -65,7 +65,7 @@ function removeHidden(element: Element, outer = { visibility: "", fontSize: "" }
 export async function buildDocx(model: DocsDocument, { transcode }: { transcode: Transcoder }): Promise<Uint8Array<ArrayBuffer>> {
   const relationships: Relationship[] = [];
   const media: { name: string; image: ImageAsset }[] = [];
-  const lists: OrderedList[] = [];
+  const orderedLists: OrderedList[] = [];
   const build: Build = {
     transcode,
     nextDrawingId: 1,
@@ -81,8 +81,8 @@ export async function buildDocx(model: DocsDocument, { transcode }: { transcode:
       return build.relate("image", target);
     },
     numberList(level, start, format) {
-      const id = lists.length + 2;
-      lists.push({ id, level, start, format });
+      const id = orderedLists.length + 2;
+      orderedLists.push({ id, level, start, format });
       return id;
     },
     isNewPage: false,
@@ -105,7 +105,7 @@ export async function buildDocx(model: DocsDocument, { transcode }: { transcode:
         data: [`${XML_DECLARATION}<w:document ${namespaces}><w:body>`, ...content, `${SECTION}</w:body></w:document>`],
       },
       { name: "word/styles.xml", contentType: `${CONTENT_TYPE}.styles+xml`, data: stylesXml(texts) },
-      { name: "word/numbering.xml", contentType: `${CONTENT_TYPE}.numbering+xml`, data: numberingXml(lists) },
+      { name: "word/numbering.xml", contentType: `${CONTENT_TYPE}.numbering+xml`, data: numberingXml(orderedLists) },
       {
         name: "word/_rels/document.xml.rels",
         data: relationshipsXml([

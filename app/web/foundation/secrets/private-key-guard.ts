@@ -15,7 +15,7 @@ function replaceKeys(text: string, keys: FoundKey[], replacement: (index: number
   return pieces.join("") + text.slice(from);
 }
 
-const placeholder = (alias: string) => `[SSH_KEY_SAVED: alias="${alias}"]`;
+const keyPlaceholder = (alias: string) => `[SSH_KEY_SAVED: alias="${alias}"]`;
 const CUT_OFF =
   "The private key in this message looks cut off. Paste the whole key, from the BEGIN line to the END line. The message was not sent.";
 
@@ -41,7 +41,7 @@ export async function guardPrivateKey(
   const isMarked = ({ start }: FoundKey) => marked.some((key) => start >= key.start && start < key.end);
   const keys = [...marked, ...bareKeys(text).filter((key) => !isMarked(key))].sort((a, b) => a.start - b.start);
   // Check before saving anything: if the message would still contain a key after the replacement, block it.
-  if (containsPrivateKey(replaceKeys(text, keys, () => placeholder("")))) return refuse(CUT_OFF);
+  if (containsPrivateKey(replaceKeys(text, keys, () => keyPlaceholder("")))) return refuse(CUT_OFF);
   if (!desktop?.list || !desktop.saveKey) {
     return refuse(
       "A private key must never be sent in a message. Velmo Desktop can save it on your computer and keep it out of the chat; this page cannot. Take the key out and send the message again.",
@@ -55,5 +55,5 @@ export async function guardPrivateKey(
     if (!saved.ok) return refuse(saved.error);
     aliases.push(saved.alias);
   }
-  return { ok: true, text: replaceKeys(text, keys, (index) => placeholder(aliases[index] as string)) };
+  return { ok: true, text: replaceKeys(text, keys, (index) => keyPlaceholder(aliases[index] as string)) };
 }

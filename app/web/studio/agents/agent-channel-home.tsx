@@ -9,7 +9,7 @@ type Props = {
   notice: ReactNode;
   agents?: readonly Agent[];
   /** The agent that the channel will run as. */
-  bound?: Agent;
+  boundAgent?: Agent;
   onPick?: (agent: Agent) => void;
   onUnbind?: () => void;
   /** Content next to the heading "Your agents". */
@@ -20,7 +20,7 @@ export const NO_AGENTS =
   "No agents yet. An agent is a named assistant you can hand work to — make one to start a channel with it.";
 
 /** Start page of a channel: message box, and the agent that the channel runs as. */
-export function AgentChannelHome({ composer, notice, agents = [], bound, onPick, onUnbind, action }: Props) {
+export function AgentChannelHome({ composer, notice, agents = [], boundAgent: bound, onPick, onUnbind, action }: Props) {
   const siteName = useSiteName();
   return (
     <div className="mx-auto flex min-h-full w-[min(760px,100%-48px)] flex-col justify-center gap-8 py-8">

@@ -63,7 +63,7 @@ export function AgentHome({ prompt }: { prompt?: string }) {
           composer={<StudioKindComposer channel={{ agentId: bound?.id ?? null }} seed={seed} />}
           notice={notice}
           agents={agents}
-          bound={bound}
+          boundAgent={bound}
           onPick={pick}
           onUnbind={() => bind()}
           action={

@@ -9,7 +9,7 @@ import { ArrowUp, addToast, Button, IconButton } from "../../ui/index.ts";
 import { AgentChannelHome, NO_AGENTS } from "./agent-channel-home.tsx";
 
 /** Home page of the agents section for signed-out visitors. The text is stored, and appears in the message box after signing in. */
-export function GuestAgentHome({ prompt }: { prompt?: string }) {
+export function GuestHomeComposer({ prompt }: { prompt?: string }) {
   const { openAuth } = useAuthModal();
   const { history } = useRouter();
   const [text, setText] = useState("");

@@ -1,8 +1,8 @@
-import { NameDialog } from "../../foundation/dialogs.tsx";
+import { NamePromptDialog } from "../../foundation/dialogs.tsx";
 
 /** Dialog that asks for the new agent's name. If `create` fails, it must show the error and reject. The dialog then stays open. */
 export const NewAgentDialog = ({ create, onClose }: { create: (name: string) => Promise<unknown>; onClose: () => void }) => (
-  <NameDialog
+  <NamePromptDialog
     title="New agent"
     description="Give it a name. You can change what it does later."
     label="Agent name"

@@ -59,10 +59,10 @@ const LOCAL_TASK_PLACEHOLDER = "Assign a task";
 export function StudioKindComposer(props: Props) {
   const { authenticatedApi } = useAuthenticatedApi();
   const task = useNewTaskDraft(authenticatedApi);
-  return <TaskComposer key={task.id} task={task} {...props} />;
+  return <HomeTaskComposer key={task.id} task={task} {...props} />;
 }
 
-function TaskComposer({
+function HomeTaskComposer({
   task,
   kind,
   formatId: givenFormatId,
@@ -191,7 +191,7 @@ function TaskComposer({
         // The local coding engine has no slash commands, connections or agent modes, and uses its own model.
         plain={here}
         newChat
-        placeholder={
+        placeholderText={
           kind?.placeholder ?? (channel ? "Start a new conversation…" : here ? LOCAL_TASK_PLACEHOLDER : DEFAULT_TASK_PLACEHOLDER)
         }
         modelId={selectedModel}

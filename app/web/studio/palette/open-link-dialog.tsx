@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import { NameDialog } from "../../foundation/dialogs.tsx";
+import { NamePromptDialog } from "../../foundation/dialogs.tsx";
 import { parseSharedLink } from "../../foundation/route-access.ts";
 import { addToast } from "../../ui/index.ts";
 import { pageOfLink } from "./palette-items.ts";
@@ -20,7 +20,7 @@ export function OpenLinkDialog({ onClose }: { onClose: () => void }) {
     throw new Error("Not a link of this application");
   }
   return (
-    <NameDialog
+    <NamePromptDialog
       title="Open a link"
       description="Paste a link that somebody sent you. To search your own work, sign in."
       label="Link"

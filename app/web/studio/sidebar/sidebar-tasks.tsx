@@ -20,7 +20,7 @@ import {
   UserPlus,
 } from "../../ui/index.ts";
 import { moveTaskToProject, projectOfTask, type StudioProject, useStudioProjects } from "../projects.ts";
-import { taskIcon, useKindsOfNewTasks, useTaskKinds } from "../task-kinds.ts";
+import { taskIcon, useKindsOfNewTasks, useWorkspaceOutputKinds } from "../task-kinds.ts";
 import { useSidebarWorkspaces } from "../workspaces.tsx";
 import { CloudTasksFailed } from "./cloud-tasks-failed.tsx";
 import { TaskMarkSign, useLocalTaskRows } from "./sidebar-local-tasks.tsx";
@@ -36,7 +36,7 @@ export const SidebarTaskList = memo(function SidebarTaskList() {
   const projects = useStudioProjects();
   const [shown, setShown] = useState(ROWS_AT_ONCE);
   const path = useRouterState({ select: ({ location }) => location.pathname });
-  const kinds = useTaskKinds();
+  const kinds = useWorkspaceOutputKinds();
   useKindsOfNewTasks(brimlosLoading ? null : favorites.length + recent.length);
   const workspaces = useMemo(() => [...favorites, ...recent], [favorites, recent]);
   const [marked, mark] = useSetting(followed);

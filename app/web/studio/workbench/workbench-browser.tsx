@@ -1,5 +1,5 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
-import type { BrowserCommand, TabState } from "../../../bridge/records.ts";
+import type { BrowserCommand, BrowserTabState } from "../../../bridge/records.ts";
 import { observeElementBounds, usePopupOverlap } from "../../foundation/frames/overlay-bounds.ts";
 import {
   ArrowLeft,
@@ -106,7 +106,7 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
         </IconButton>
         <label className="mx-1 flex h-7.5 min-w-8 flex-1 @min-[480px]:min-w-28 items-center gap-2 rounded-control bg-tint px-2.5 text-small text-ink-soft">
           {page?.loading ? <Spinner /> : <PageSign icon={page?.favicon} />}
-          {address && !page?.error && <ConnectionSign url={address} />}
+          {address && !page?.error && <ConnectionSecurityIcon url={address} />}
           <input
             ref={field}
             aria-label="Address"
@@ -152,7 +152,7 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
       )}
       {/* A popup may have no URL, because the page that opened it can write its content. */}
       {(address || isOpenedByPage(id)) && !isAsking ? (
-        <PagePlace id={id} />
+        <NativeBrowserView id={id} />
       ) : (
         <BrowserStartPage onSubmit={go} onWriting={setIsAsking} />
       )}
@@ -201,7 +201,10 @@ function BrowserStartPage({ onSubmit, onWriting }: StartPageProps) {
   );
 }
 
-const PAGE_STATUS: Record<NonNullable<TabState["agent" | "written"]>, [says: string, command: BrowserCommand, label: string]> = {
+const PAGE_STATUS: Record<
+  NonNullable<BrowserTabState["agent" | "written"]>,
+  [says: string, command: BrowserCommand, label: string]
+> = {
   working: ["Velmo Code is working in this tab.", "takeover", "Take over"],
   paused: ["You have taken over this tab. Velmo Code will not act in it.", "handback", "Hand back"],
   kept: ["What you wrote here was kept.", "putback", "Put text back"],
@@ -214,7 +217,7 @@ const PAGE_STATUS: Record<NonNullable<TabState["agent" | "written"]>, [says: str
  * Shows whether the agent controls the tab and whether typed text can be restored, with a button for each. Part of the address bar's row,
  * because an extra row would move the page under the pointer.
  */
-function PageStatus({ page: { id, agent, written } }: { page: TabState }) {
+function PageStatus({ page: { id, agent, written } }: { page: BrowserTabState }) {
   const all = [agent, written].flatMap((status) => (status ? [PAGE_STATUS[status]] : []));
   return all.map(([says, command, label], at) => (
     <div
@@ -238,7 +241,7 @@ function PageStatus({ page: { id, agent, written } }: { page: TabState }) {
   ));
 }
 
-function ConnectionSign({ url }: { url: string }) {
+function ConnectionSecurityIcon({ url }: { url: string }) {
   if (!URL.canParse(url)) return null;
   const { protocol, hostname } = new URL(url);
   if (protocol === "https:") {
@@ -257,7 +260,7 @@ function ConnectionSign({ url }: { url: string }) {
 }
 
 /** Placeholder that determines the position of the native page view. The view is hidden while a menu or dialog overlaps it. */
-function PagePlace({ id }: { id: string }) {
+function NativeBrowserView({ id }: { id: string }) {
   const place = useRef<HTMLDivElement>(null);
   const covered = usePopupOverlap(place);
   useEffect(() => {

@@ -73,7 +73,7 @@ export function SidePanel({ over }: { over: boolean }) {
   }
   return (
     <>
-      {!expanded && !over && <ResizeHandle />}
+      {!expanded && !over && <SidePanelResizeHandle />}
       <section
         ref={panel}
         id={SIDE_PANEL_ID}
@@ -120,7 +120,7 @@ export function SidePanel({ over }: { over: boolean }) {
   );
 }
 
-function ResizeHandle() {
+function SidePanelResizeHandle() {
   const { width, setWidth } = useWorkbench();
   const most = () => innerWidth * PANEL_MAX_SHARE;
   return (

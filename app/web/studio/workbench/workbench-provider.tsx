@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
-import type { TabState } from "../../../bridge/records.ts";
+import type { BrowserTabState } from "../../../bridge/records.ts";
 import { LAYOUT_RESET_EVENT } from "../../foundation/layout-sizes.ts";
 import { signedInAccount } from "../../foundation/session/token-store.ts";
 import { localStore } from "../../foundation/storage.ts";
@@ -31,7 +31,7 @@ export function WorkbenchProvider({ children }: { children: ReactNode }) {
   const [state, setState] = useState(readWorkbenchState);
   const [account] = useState(signedInAccount);
   useEffect(() => storeWorkbenchState(state, account), [state, account]);
-  const [pages, setPages] = useState<Readonly<Record<string, TabState>>>({});
+  const [pages, setPages] = useState<Readonly<Record<string, BrowserTabState>>>({});
   /** After the person has closed the panel, pages and agents can't open it again. */
   const closedByPerson = useRef(false);
   useEffect(() => {

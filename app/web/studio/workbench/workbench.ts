@@ -1,7 +1,7 @@
 /** State of the side panel, and functions to change it. */
 import { createContext, useContext } from "react";
 import type { VelmoDesktop } from "../../../bridge/channels.ts";
-import type { TabState } from "../../../bridge/records.ts";
+import type { BrowserTabState } from "../../../bridge/records.ts";
 import { scopeToAccount } from "../../foundation/account-storage.ts";
 import { getDesktopBridge } from "../../foundation/desktop.ts";
 import { signedInAccount } from "../../foundation/session/token-store.ts";
@@ -22,7 +22,7 @@ export type WorkbenchState = {
 };
 export type Workbench = WorkbenchState & {
   /** State of each browser tab's page, as last reported by the shell. */
-  pages: Readonly<Record<string, TabState>>;
+  pages: Readonly<Record<string, BrowserTabState>>;
   /** Opens the panel with a new tab and returns the tab's id. */
   addTab: (kind: PanelTabKind) => string;
   /** Closes the tab and deletes its data. */

@@ -20,9 +20,9 @@ function Actions({ build, busy, lastShown }: Props & { build: FolderBuild }) {
   const { snapshot, targets, capabilities, toolchains, pending, error } = useBuildView(build, (view) => view)!;
   const [isBackingUp, setIsBackingUp] = useState(false);
   const isBuilding = snapshot?.status === "building";
-  const isProject = targets.some(({ id }) => id === "android");
-  const isAndroid = isProject || snapshot?.kind === "android";
-  const dir = isProject || !snapshot ? build.folder : snapshot.dir;
+  const canBuildAndroid = targets.some(({ id }) => id === "android");
+  const isAndroid = canBuildAndroid || snapshot?.kind === "android";
+  const dir = canBuildAndroid || !snapshot ? build.folder : snapshot.dir;
   useEffect(() => {
     if (!busy) build.lookAgain();
   }, [busy, build]);

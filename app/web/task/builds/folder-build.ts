@@ -11,7 +11,7 @@ const MAX_RUNS = 10;
 
 export type BuildBridge = VelmoDesktop["build"];
 
-export type FolderBuildView = {
+export type LocalBuildState = {
   snapshot: BuildSnapshot | null;
   /** Builds in the folder or in a project inside it, oldest first: all since the view opened, and the last one before. */
   runs: readonly BuildSnapshot[];
@@ -32,7 +32,7 @@ export type FolderBuildView = {
 /** Listens to build events of the folder from the call of `follow` until the function that `follow` returns is called. */
 export function createFolderBuild(folder: string, bridge: BuildBridge) {
   const { subscribe, tell } = createListeners();
-  let view: FolderBuildView = {
+  let view: LocalBuildState = {
     snapshot: null,
     runs: [],
     starts: [],
@@ -43,7 +43,7 @@ export function createFolderBuild(folder: string, bridge: BuildBridge) {
     pending: false,
     error: null,
   };
-  const set = (patch: Partial<FolderBuildView>) => {
+  const set = (patch: Partial<LocalBuildState>) => {
     view = { ...view, ...patch };
     tell();
   };
@@ -153,7 +153,7 @@ function cachedBuild(folder: string): FolderBuild | null {
 }
 
 /** Null outside the desktop application, and while the task has no folder. */
-export function useFolderBuild(folder: string | null): FolderBuild | null {
+export function useLocalBuild(folder: string | null): FolderBuild | null {
   const build = useMemo(() => (folder ? cachedBuild(folder) : null), [folder]);
   useEffect(() => build?.follow(), [build]);
   return build;
@@ -161,7 +161,7 @@ export function useFolderBuild(folder: string | null): FolderBuild | null {
 
 const never = () => () => {};
 /** Selects a part of the build state. The component renders again only when this part changes. */
-export function useBuildView<Part>(build: FolderBuild | null, part: (view: FolderBuildView) => Part): Part | null {
+export function useBuildView<Part>(build: FolderBuild | null, part: (view: LocalBuildState) => Part): Part | null {
   return useSyncExternalStore(build?.subscribe ?? never, () => (build ? part(build.get()) : null));
 }
 

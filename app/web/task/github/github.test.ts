@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { ActivityEntry, GithubSignIn, GithubStatus } from "../../../bridge/records.ts";
+import type { ActivityEntry, GitHubSignInState, GithubStatus } from "../../../bridge/records.ts";
 import type { GithubBridge } from "./github-bridge.ts";
 import { isGitHubCommand, isGithubRemote, looksLikeGitHubAuthFailure, wantsGitHub } from "./needs-github.ts";
 import { createSignInAssist } from "./sign-in-assist.ts";
@@ -50,13 +50,13 @@ test("GitHub remotes and authentication errors are recognized", () => {
 });
 
 const ADA: GithubStatus = { installed: true, signedIn: true, user: "ada", host: "github.com", checkedAt: 0 };
-const CODE: GithubSignIn = { phase: "code", code: "TEAP-0T42", url: "https://github.com/login/device" };
+const CODE: GitHubSignInState = { phase: "code", code: "TEAP-0T42", url: "https://github.com/login/device" };
 
 /** A task page with a shell that isn't signed in to GitHub yet. */
 function openTask({ output = "fatal: terminal prompts disabled" } = {}) {
   let signedIn = false;
-  const listeners = new Set<(state: GithubSignIn) => void>();
-  const news = (state: GithubSignIn) => listeners.forEach((listener) => void listener(state));
+  const listeners = new Set<(state: GitHubSignInState) => void>();
+  const news = (state: GitHubSignInState) => listeners.forEach((listener) => void listener(state));
   const ensure = vi.fn(async () => {
     if (signedIn) return { ready: true, status: ADA };
     // The sign-in event can arrive before the response of this call.

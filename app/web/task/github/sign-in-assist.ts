@@ -2,7 +2,7 @@
  * Offers a GitHub sign-in when a task needs one, and retries the failed step afterwards. This state outlives the task page, because the
  * person may leave the page during the sign-in.
  */
-import type { ActivityEntry, GithubSignIn } from "../../../bridge/records.ts";
+import type { ActivityEntry, GitHubSignInState } from "../../../bridge/records.ts";
 import { createListeners } from "../../../common/listeners.ts";
 import type { GithubBridge } from "./github-bridge.ts";
 import { isGhCommand, isGitHubCommand, looksLikeGitHubAuthFailure, wantsGitHub, wantsToConnect } from "./needs-github.ts";
@@ -11,7 +11,7 @@ import { isGhCommand, isGitHubCommand, looksLikeGitHubAuthFailure, wantsGitHub, 
  * "offered" waits for a click. A sign-in starts only by this click or after GitHub rejected a step. Unless the person `asked` to sign in,
  * the offer disappears at the end of the turn, which didn't need GitHub.
  */
-type Phase = GithubSignIn | { phase: "offered"; asked: boolean };
+type Phase = GitHubSignInState | { phase: "offered"; asked: boolean };
 /**
  * Whether the failed step is retried automatically ("by itself") or by a button ("on request"). The button is for steps that the person
  * stopped, or after which they sent another message.
@@ -53,7 +53,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
     }
     tell();
   }
-  function follow(state: GithubSignIn) {
+  function follow(state: GitHubSignInState) {
     if (card?.phase !== "offered") show(state);
     // The person signed in elsewhere in Velmo.
     else if (state.phase === "done") show(null);
@@ -65,7 +65,7 @@ export function createSignInAssist({ github, outputOf }: Given) {
 
   /** Starts a sign-in unless the person is signed in. Events that arrive during the call are newer than its response. */
   async function startSignIn() {
-    let told: GithubSignIn | undefined;
+    let told: GitHubSignInState | undefined;
     const end = github?.onSignIn((state) => {
       told = state;
     });

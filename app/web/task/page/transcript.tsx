@@ -9,14 +9,14 @@ import { useNow } from "../../foundation/use-now.ts";
 import { announce, Button, EmptyState, Info, Laptop, Spinner, TriangleAlert } from "../../ui/index.ts";
 import { speakableText } from "../../voice/markdown-to-speech.ts";
 import { BuildActions } from "../builds/build-actions.tsx";
-import { BuildContext, useBuildView, useFolderBuild } from "../builds/folder-build.ts";
+import { BuildContext, useBuildView, useLocalBuild } from "../builds/folder-build.ts";
 import { lastBuildIn, placeBuilds } from "../builds/place-builds.ts";
 import type { LocalChatState } from "../chat-state.ts";
 import { FastOpenNoteRow } from "../fast-open/fast-open-note.tsx";
 import type { FastOpen } from "../fast-open/use-fast-open.ts";
 import { showError } from "../show-error.ts";
 import type { TaskStatus } from "../task-status.ts";
-import { buildTaskTurns, type ReplyBlock, type TimelineTurn } from "../timeline.ts";
+import { buildTaskTimeline, type ReplyBlock, type TimelineTurn } from "../timeline.ts";
 import { findActiveTool, toolProgressLabel } from "../tool-call-labels.ts";
 import type { LocalTaskHandle } from "../use-local-task.ts";
 import type { LocalWorkspace } from "../use-local-workspace.ts";
@@ -65,9 +65,9 @@ export function Transcript(props: Props) {
   const live = phase.kind === "ready";
   const isFrozen = workspace.state?.engineResponds === false;
   const folder = session?.directory ?? null;
-  const build = useFolderBuild(folder);
+  const build = useLocalBuild(folder);
   const builds = useBuildView(build, ({ starts }) => starts);
-  const turns = useMemo(() => placeBuilds(buildTaskTurns(messages, !busy), builds ?? []), [messages, busy, builds]);
+  const turns = useMemo(() => placeBuilds(buildTaskTimeline(messages, !busy), builds ?? []), [messages, busy, builds]);
   const lastTurn = turns.at(-1);
   const lastBuild = useMemo(() => lastBuildIn(turns), [turns]);
 

@@ -5,7 +5,7 @@ import type { TaskPanelTab } from "./panel-tabs.ts";
 /** New activity of the agent: a command, a changed file in the folder, or a page in the Preview. */
 export type ActivitySignal = "command" | "edit" | "preview";
 /** Tab that shows the activity. */
-export const TAB_BY_SIGNAL: Readonly<Record<ActivitySignal, TaskPanelTab>> = {
+export const PANEL_TAB_FOR_KIND: Readonly<Record<ActivitySignal, TaskPanelTab>> = {
   preview: "preview",
   edit: "changes",
   command: "activity",
@@ -34,7 +34,7 @@ export type PanelState = {
 export function followDecision(sign: ActivitySignal, standing: PanelState): TaskPanelTab | null {
   const { following, active, pinned, chosenAt, now, dirty, hasActivity, pageShows } = standing;
   if (!following || (chosenAt !== null && now - chosenAt < FOLLOW_HOLD_MS) || (active === "files" && dirty)) return null;
-  const target = TAB_BY_SIGNAL[sign];
+  const target = PANEL_TAB_FOR_KIND[sign];
   // Stays in the Preview if it has a page: the person probably waits for a change of that page.
   if (target === active || ((pinned || pageShows) && active === "preview") || (target === "activity" && !hasActivity))
     return null;

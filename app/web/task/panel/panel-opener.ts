@@ -1,5 +1,5 @@
 /** Decides when the closed side panel of a task opens automatically. */
-import { type ActivitySignal, TAB_BY_SIGNAL } from "./auto-switch-tab.ts";
+import { type ActivitySignal, PANEL_TAB_FOR_KIND } from "./auto-switch-tab.ts";
 import type { TaskPanelTab } from "./panel-tabs.ts";
 
 /** State per task. A panel that the person closed stays closed until they open it. */
@@ -10,7 +10,7 @@ export function createPanelOpener(closedByPerson = false) {
     on(sign: ActivitySignal, isOpen: boolean): TaskPanelTab | null {
       if (isOpen || closedByPerson || opened) return null;
       opened = true;
-      return TAB_BY_SIGNAL[sign];
+      return PANEL_TAB_FOR_KIND[sign];
     },
     /** Called when the person opens or closes the panel. */
     toggled(isOpen: boolean) {

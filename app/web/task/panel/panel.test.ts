@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from "vitest";
-import type { ActivityEntry, LiveSite } from "../../../bridge/records.ts";
+import type { ActivityEntry, RemotePreviewState } from "../../../bridge/records.ts";
 import { activitySignal } from "./activity-signals.ts";
 import { createTabSwitcher, followDecision, type PanelState } from "./auto-switch-tab.ts";
 import { createPanelOpener } from "./panel-opener.ts";
@@ -137,7 +137,7 @@ describe("the server page of each task", () => {
       return { ok: true as const };
     };
     const remote = {
-      previewState: async () => shown as LiveSite | null,
+      previewState: async () => shown as RemotePreviewState | null,
       previewAction() {
         shown = null;
       },

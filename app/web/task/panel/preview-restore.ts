@@ -2,7 +2,7 @@
 
 import { useEffect, useRef } from "react";
 import type { VelmoDesktop } from "../../../bridge/channels.ts";
-import type { LiveSite } from "../../../bridge/records.ts";
+import type { RemotePreviewState } from "../../../bridge/records.ts";
 import { isRecord } from "../../../common/is-record.ts";
 import { getRemoteBridge } from "../../foundation/remote-bridge.ts";
 import { localStore } from "../../foundation/storage.ts";
@@ -11,7 +11,7 @@ export const MAX_TASK_PREVIEWS = 50;
 const PAGES_KEY = "velmo:preview-by-task";
 const OWNER_KEY = "velmo:preview-owner";
 
-type Place = Pick<LiveSite, "hostId" | "url">;
+type Place = Pick<RemotePreviewState, "hostId" | "url">;
 
 function readPages(): Record<string, unknown> {
   const pages = localStore.read(PAGES_KEY);
@@ -108,7 +108,7 @@ export function followTaskPreview(taskId: string, remote: Remote | null) {
 }
 
 /** Stores and restores the Preview's server page per task. `live` is the current page. */
-export function usePreviewRestore(taskId: string, live: LiveSite | null) {
+export function usePreviewRestore(taskId: string, live: RemotePreviewState | null) {
   const task = useRef<ReturnType<typeof followTaskPreview>>(null);
   useEffect(() => {
     const followed = followTaskPreview(taskId, getRemoteBridge());

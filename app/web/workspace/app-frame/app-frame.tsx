@@ -52,10 +52,10 @@ const tellOfPrinting = () =>
 /** Runs an app of a workspace. Use a `key` per app. */
 export function AppFrame(props: Props) {
   const { brimlo, chatId = null, reloadTrigger = 0, documentRevision = 0, turns = 0, isVisible = true } = props;
-  const { onConsoleLog, onEscape, onVersion, onWritten, savesAll, onLeft } = props;
+  const { onConsoleLog, onIframeEscape: onEscape, onVersion, onWritten, savesAll, onLeft } = props;
   const [host] = useState(() => new AppHost(guardFocus));
   useLayoutEffect(() => {
-    host.told = { onConsoleLog, onEscape, onVersion, onWritten, savesAll, onLeft };
+    host.told = { onConsoleLog, onIframeEscape: onEscape, onVersion, onWritten, savesAll, onLeft };
   });
   useEffect(() => {
     window.addEventListener("message", host.receive);

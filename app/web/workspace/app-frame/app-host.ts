@@ -47,7 +47,7 @@ export type AppView =
 
 export type AppEvents = {
   onConsoleLog?: (entry: ConsoleLogEntry) => void;
-  onEscape?: () => void;
+  onIframeEscape?: () => void;
   /** Called with true for the chat's version, false for the accepted version, and null if the app has no page. */
   onVersion?: (isChats: boolean | null) => void;
   /** Called with true while the page contains input that a reload would lose. */
@@ -266,7 +266,7 @@ export class AppHost {
     }
     if (!isRecord(data)) return;
     const { type, level, message } = data;
-    if (type === "escape") this.told.onEscape?.();
+    if (type === "escape") this.told.onIframeEscape?.();
     // Requires a user activation, so that an app can't open print dialogs by itself.
     else if (type === "print" && typeof data.html === "string" && navigator.userActivation.isActive) printPage(data.html);
     else if (type === "written") this.#noteWritten(data.isWrittenIn === true);

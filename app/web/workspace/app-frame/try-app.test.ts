@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { reportOf } from "./try-app.ts";
+import { toVerificationReport } from "./try-app.ts";
 
 const pressed = { found: true, errors: [], label: "Add expense", filled: ["amount"], changed: true, settled: true };
 test.each([
@@ -32,4 +32,4 @@ test.each([
   ],
   [{ found: false, errors: [], skippedBecause: "no button" }, [], { ok: true, skipped: true, findings: [] }],
   [null, [], { ran: false, ok: false }],
-])("what was tried reads %#", (tried, calls, report) => expect(reportOf(tried, calls)).toMatchObject(report));
+])("what was tried reads %#", (tried, calls, report) => expect(toVerificationReport(tried, calls)).toMatchObject(report));

@@ -18,7 +18,7 @@ const ASK_EVERY = 700;
 /** After this many unanswered messages in a row, the check ends without a result: the page may hang, or the computer may be busy. */
 const MAX_UNHEARD = 10;
 
-type Tried = {
+type ProbeResult = {
   found: boolean;
   errors: string[];
   skippedBecause?: string;
@@ -33,7 +33,7 @@ type Tried = {
 };
 
 /** Report for the agent. Only certain errors make the check fail. */
-export function reportOf(tried: Tried | null, calls: readonly string[]): VerificationReport {
+export function toVerificationReport(tried: ProbeResult | null, calls: readonly string[]): VerificationReport {
   const leftOut = calls.filter((call) => call.includes(BLOCKED_CALL_ERROR));
   const failedCalls = calls.filter((call) => !leftOut.includes(call));
   if (!tried) return { ran: false, ok: false, reason: "The preview did not answer in time.", findings: [] };
@@ -96,10 +96,10 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
     "position:fixed;left:0;top:0;width:1280px;height:800px;border:0;opacity:0;pointer-events:none;z-index:-1;visibility:visible";
   const id = crypto.randomUUID();
   const sessions: Disposable[] = [];
-  const { promise, resolve } = Promise.withResolvers<Tried | null>();
+  const { promise, resolve } = Promise.withResolvers<ProbeResult | null>();
   /** Unanswered messages since the page's last response. Null before the first response. */
   let unheard: number | null = null;
-  let pressed: Pick<Tried, "found" | "label" | "filled"> = { found: false };
+  let pressed: Pick<ProbeResult, "found" | "label" | "filled"> = { found: false };
   const receive = ({ source, origin, data, ports }: MessageEvent) => {
     const inner = frame.contentWindow;
     if (!inner || source !== inner || origin !== "null" || answerFrameReady(data, inner, page)) return;
@@ -110,7 +110,8 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
       clearTimeout(startTimer);
       unheard = 0;
       if (isRecord(data.pressed)) pressed = { found: true, ...data.pressed };
-    } else if (data.type === "velmo-verify-result" && data.id === id && isRecord(data.result)) resolve(data.result as Tried);
+    } else if (data.type === "velmo-verify-result" && data.id === id && isRecord(data.result))
+      resolve(data.result as ProbeResult);
   };
   window.addEventListener("message", receive);
   // Restores the focus whenever the tested app takes it, so that the person can keep typing.
@@ -128,7 +129,7 @@ export async function tryApp(app: RpcStub<Brimlo>, chatId: number | null): Promi
   const startTimer = setTimeout(() => resolve(null), START_TIMEOUT);
   const totalTimer = setTimeout(() => resolve(null), TOTAL_TIMEOUT);
   try {
-    return reportOf(await promise, failedCalls);
+    return toVerificationReport(await promise, failedCalls);
   } finally {
     clearInterval(asking);
     clearInterval(keepFocus);

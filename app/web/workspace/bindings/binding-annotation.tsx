@@ -1,6 +1,6 @@
 import type { RpcStub } from "capnweb";
 import type { BindingRecord, BlueprintAnnotation, Brimlo, GatekeeperCreationSpec } from "../../../../server-api/index.ts";
-import { LogoTile } from "../../connections/logo-tile.tsx";
+import { VendorLogoTile } from "../../connections/logo-tile.tsx";
 import { Checkbox, TextArea, TextInput } from "../../ui/index.ts";
 
 /** A connection of an app, and its description in templates. */
@@ -51,7 +51,7 @@ export function BindingAnnotationEditor({ data, onChange, autoFocusDescription, 
   return (
     <div className={`grid grid-cols-[minmax(0,1fr)] gap-3 ${flat ? "" : "rounded-control border border-line p-3"}`}>
       <div className="flex items-center gap-3">
-        <LogoTile name={resourceTitle || bindingName} size={32} />
+        <VendorLogoTile name={resourceTitle || bindingName} size={32} />
         <div className="grid min-w-0 flex-1 gap-1">
           <label htmlFor={`blueprint-binding-title-${bindingName}`} className="sr-only">
             Connection name

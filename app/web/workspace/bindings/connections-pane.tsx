@@ -2,7 +2,7 @@ import type { RpcStub } from "capnweb";
 import { type ReactNode, useEffect, useState } from "react";
 import type { BindingRecord, Brimlo, Workpiece } from "../../../../server-api/index.ts";
 import { workspaceHooks } from "../../connections/hooks.tsx";
-import { LogoTile } from "../../connections/logo-tile.tsx";
+import { VendorLogoTile } from "../../connections/logo-tile.tsx";
 import { NewConnectionDialog } from "../../connections/new-connection-dialog.tsx";
 import { errorMessageOr } from "../../foundation/errors.ts";
 import { type WorkspaceStub, workspaceIdOf } from "../../foundation/open-workspace.ts";
@@ -129,7 +129,7 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
               {bindings.map((binding) => {
                 const { name, resourceTitle, vendorId } = binding;
                 const { logoUrl, color } = branding.get(vendorId) ?? {};
-                const logo = <LogoTile url={logoUrl} color={color} name={resourceTitle || name} size={32} />;
+                const logo = <VendorLogoTile url={logoUrl} color={color} name={resourceTitle || name} size={32} />;
                 if (opened("doomed") === binding) {
                   return (
                     <DeleteQuestion
@@ -177,7 +177,7 @@ export function ConnectionsPane({ overseer, brimlo, app, chatId, isVisible, relo
       {creating && (
         <NewConnectionDialog
           getWorkspace={() => overseer}
-          candidates={[
+          spawnerEnvCandidates={[
             { target: app.id, targetTitle: `${app.title} (this app)`, name: "BRIMLO" },
             ...(bindings ?? [])
               .filter(({ target }) => target)

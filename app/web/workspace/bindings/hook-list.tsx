@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { BindingRecord, HookRecord } from "../../../../server-api/index.ts";
 import { HookToggle, workspaceHooks } from "../../connections/hooks.tsx";
-import { LogoTile } from "../../connections/logo-tile.tsx";
+import { VendorLogoTile } from "../../connections/logo-tile.tsx";
 import { errorMessageOr } from "../../foundation/errors.ts";
 import { type WorkspaceStub, workspaceIdOf } from "../../foundation/open-workspace.ts";
 import type { VendorBranding } from "../../foundation/vendors.ts";
@@ -48,7 +48,7 @@ export function HookList({ overseer, hooks, bindings, branding }: Props) {
         const { logoUrl, color } = branding.get(vendorId) ?? {};
         return (
           <li key={id} className="flex min-h-14 items-center gap-3 px-3.5 py-2.5">
-            <LogoTile url={logoUrl} color={color} name={resourceTitle || "?"} size={32} />
+            <VendorLogoTile url={logoUrl} color={color} name={resourceTitle || "?"} size={32} />
             <div className="min-w-0 flex-1">
               <p className="font-medium">{description.title}</p>
               {description.description && <p className="text-small text-ink-soft">{description.description}</p>}

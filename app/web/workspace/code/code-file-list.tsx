@@ -43,7 +43,15 @@ type Props = FileList &
 export type CodeFileListHandle = { openCreateModal: () => void };
 
 /** The files of an app, with their actions. */
-export function CodeFileList({ names, statuses, activeFile, streamingActiveFile, editLocked, ref, ...controls }: Props) {
+export function CodeFileList({
+  names,
+  fileChangeStatuses: statuses,
+  activeFile,
+  streamingActiveFile,
+  editLocked,
+  ref,
+  ...controls
+}: Props) {
   const [creating, setCreating] = useState(false);
   const [renaming, setRenaming] = useState<string | null>(null);
   const [deleting, setDeleting] = useState<string | null>(null);

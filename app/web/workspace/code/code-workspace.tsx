@@ -5,7 +5,7 @@ import { CodeFileList, type CodeFileListHandle } from "./code-file-list.tsx";
 import { DiffControls } from "./diff-controls.tsx";
 import { useDiffLayout } from "./diff-layout.ts";
 import type { DiffModel } from "./diff-model.ts";
-import { downloadFile, fileOperations } from "./file-operations.ts";
+import { downloadTextFile, fileOperations } from "./file-operations.ts";
 import { FileChanges, filesIn } from "./files.ts";
 import type { SharedCode } from "./shared-code.ts";
 import { useOpenFile } from "./use-open-file.ts";
@@ -53,7 +53,7 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
   const edited = draft ? filesIn(draft, filesRoot) : base;
 
   const changes = useMemo(() => new FileChanges(base, branch), [base, branch]);
-  const { names, statuses } = useSyncExternalStore(changes.subscribe, changes.get);
+  const { names, fileChangeStatuses: statuses } = useSyncExternalStore(changes.subscribe, changes.get);
   const { openFile, isGone, pick } = useOpenFile({ filesRoot, names, chatId, isAgentActive, streamingActiveFile });
   const text = (openFile !== null && edited.get(openFile)) || null;
   const [opened, setOpened] = useState(text);
@@ -70,7 +70,7 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
   const list = useRef<CodeFileListHandle>(null);
   const [made, setMade] = useState<string | null>(null);
   const operations = useMemo(() => fileOperations(code, edited), [code, edited]);
-  const download = (name: string) => downloadFile(name, (branch ?? base).get(name)?.toString());
+  const download = (name: string) => downloadTextFile(name, (branch ?? base).get(name)?.toString());
   if (!isVisible) return <div className="h-full" />;
 
   const create = (name: string, content?: string) => {
@@ -109,7 +109,7 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
         <CodeFileList
           ref={list}
           names={names}
-          statuses={statuses}
+          fileChangeStatuses={statuses}
           activeFile={openFile}
           streamingActiveFile={streamingActiveFile}
           editLocked={editLocked}

@@ -195,7 +195,7 @@ function colouredLines(lines: readonly string[], spoken: Language | null): Piece
 }
 
 /** Renders a line and highlights the characters inside `spans`. */
-function writeLine(row: HTMLElement, pieces: readonly Piece[], spans: readonly ColumnSpan[]) {
+function renderDeletedLine(row: HTMLElement, pieces: readonly Piece[], spans: readonly ColumnSpan[]) {
   let at = 0;
   for (const { text, className } of pieces) {
     const end = at + text.length;
@@ -277,7 +277,7 @@ class DeletedBlock extends Zone {
         }
         const row = element("div", "brimlos-deleted-code-row");
         const isLong = deletedText[at]!.length > MAX_INLINE_LINE_LENGTH;
-        writeLine(row, lines[at < edge ? at : at - this.#hidden]!, isLong ? [] : (words.get(originalStart + at) ?? []));
+        renderDeletedLine(row, lines[at < edge ? at : at - this.#hidden]!, isLong ? [] : (words.get(originalStart + at) ?? []));
         return row;
       }),
     );

@@ -40,7 +40,7 @@ export function fileOperations(code: SharedCode, files: Files) {
 }
 
 /** Downloads the text as a file, named without its folders. */
-export function downloadFile(name: string, text: string | undefined) {
+export function downloadTextFile(name: string, text: string | undefined) {
   if (text === undefined) return void failed(`Could not download ${name}`);
   const url = URL.createObjectURL(new Blob([text], { type: "text/plain" }));
   Object.assign(document.createElement("a"), { href: url, download: name.slice(name.lastIndexOf("/") + 1) }).click();

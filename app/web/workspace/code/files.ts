@@ -6,8 +6,8 @@ import { addToast } from "../../ui/index.ts";
 /** The files of an app, by path. */
 export type Files = Y.Map<Y.Text>;
 export type FileChangeStatus = "added" | "deleted" | "modified" | "unchanged";
-/** `statuses` is null if there is nothing to compare with. */
-export type FileList = { names: readonly string[]; statuses: ReadonlyMap<string, FileChangeStatus> | null };
+/** `fileChangeStatuses` is null if there is nothing to compare with. */
+export type FileList = { names: readonly string[]; fileChangeStatuses: ReadonlyMap<string, FileChangeStatus> | null };
 
 export const filesIn = (document: Y.Doc, root: string): Files => document.getMap<Y.Text>(root);
 
@@ -102,10 +102,10 @@ export class FileChanges {
   #read(): FileList {
     const [base, branch] = [this.#base, this.#branch];
     const names = this.#names();
-    if (!branch) return { names, statuses: null };
+    if (!branch) return { names, fileChangeStatuses: null };
     const statusOf = (name: string): FileChangeStatus =>
       !has(base, name) ? "added" : !has(branch, name) ? "deleted" : this.#differing.has(name) ? "modified" : "unchanged";
-    return { names, statuses: new Map(names.map((name) => [name, statusOf(name)])) };
+    return { names, fileChangeStatuses: new Map(names.map((name) => [name, statusOf(name)])) };
   }
   #textsOf = ({ names }: FileList) => [this.#base, this.#branch].flatMap((files) => names.map((name) => files?.get(name)));
   #update() {
@@ -122,7 +122,9 @@ export class FileChanges {
     const isSame =
       texts.every((text, at) => text === this.#texts[at]) &&
       next.names.length === before.names.length &&
-      next.names.every((name, at) => name === before.names[at] && next.statuses?.get(name) === before.statuses?.get(name));
+      next.names.every(
+        (name, at) => name === before.names[at] && next.fileChangeStatuses?.get(name) === before.fileChangeStatuses?.get(name),
+      );
     this.#texts = texts;
     if (isSame) return;
     this.#list = next;

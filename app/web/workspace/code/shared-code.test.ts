@@ -240,5 +240,5 @@ test("only Yjs texts are listed as files", () => {
   const files = filesIn(document, "1");
   files.set("a.js", new Y.Text("a"));
   (files as Y.Map<unknown>).set("b.js", 42);
-  expect(new FileChanges(files, files).get()).toEqual({ names: ["a.js"], statuses: new Map([["a.js", "unchanged"]]) });
+  expect(new FileChanges(files, files).get()).toEqual({ names: ["a.js"], fileChangeStatuses: new Map([["a.js", "unchanged"]]) });
 });

@@ -12,11 +12,11 @@ type Given = {
   overseer: WorkspaceStub;
   apps: readonly Workpiece[];
   /** Debounced: called after the accepted code has changed and no further change follows. */
-  onEdited: () => void;
+  onCodeChange: () => void;
 };
 
 /** Opens the workspace's code while its page is open. `accepted`: whether there is any accepted code; null until known. */
-export function useSharedCode({ workspaceId, overseer, apps, onEdited }: Given) {
+export function useSharedCode({ workspaceId, overseer, apps, onCodeChange: onEdited }: Given) {
   const edited = useRef(onEdited);
   edited.current = onEdited;
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);

@@ -117,7 +117,7 @@ export function AppPane(props: Props) {
               onAskAgent={agentActive ? undefined : props.onAskAgent}
               onVersion={setShowsChats}
               {...sendLater(workspaceId, selected)}
-              onEscape={fullScreen.on ? fullScreen.leave : undefined}
+              onIframeEscape={fullScreen.on ? fullScreen.leave : undefined}
             />
           </div>
         </div>

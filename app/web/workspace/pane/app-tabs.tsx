@@ -3,7 +3,7 @@ import type { Workpiece } from "../../../../server-api/index.ts";
 import { Pill } from "../../ui/index.ts";
 import { AppIcon } from "./app-icon.tsx";
 
-const SCROLL_MARGIN = 8;
+const APP_TAB_SCROLL_MARGIN = 8;
 
 /** Tabs for the apps of the open chat. Scrolls to the active tab. */
 export function AppTabs({
@@ -23,8 +23,8 @@ export function AppTabs({
       const active = element.querySelector("[aria-current]")?.getBoundingClientRect();
       const { left, right } = element.getBoundingClientRect();
       if (!active) return;
-      if (active.right > right) element.scrollLeft += active.right - right + SCROLL_MARGIN;
-      else if (active.left < left) element.scrollLeft -= left - active.left + SCROLL_MARGIN;
+      if (active.right > right) element.scrollLeft += active.right - right + APP_TAB_SCROLL_MARGIN;
+      else if (active.left < left) element.scrollLeft -= left - active.left + APP_TAB_SCROLL_MARGIN;
     };
     keepInSight();
     const observer = new ResizeObserver(keepInSight);

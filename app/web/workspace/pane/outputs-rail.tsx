@@ -6,9 +6,9 @@ import { AppIcon } from "./app-icon.tsx";
 type Props = {
   apps: readonly Workpiece[];
   /** The app whose file the agent is writing. */
-  editedId: number | null;
+  agentEditingId: number | null;
   /** Apps with an enabled hook. */
-  hooked: ReadonlySet<number>;
+  hookedBrimloIds: ReadonlySet<number>;
   expanded: boolean;
   onExpandedChange: (expanded: boolean) => void;
   onSelect: (id: number) => void;
@@ -16,7 +16,15 @@ type Props = {
 };
 
 /** List of the workspace's apps beside the chat, while no app is open. */
-export function OutputsRail({ apps, editedId, hooked, expanded, onExpandedChange, onSelect, onRename }: Props) {
+export function OutputsRail({
+  apps,
+  agentEditingId: editedId,
+  hookedBrimloIds: hooked,
+  expanded,
+  onExpandedChange,
+  onSelect,
+  onRename,
+}: Props) {
   const [renaming, setRenaming] = useState<number | null>(null);
   const toggle = expanded ? "Collapse outputs" : "Expand outputs";
   return (

@@ -2,9 +2,9 @@ import type { RpcStub } from "capnweb";
 import type { Brimlo, BrimloConnection } from "../../../../server-api/index.ts";
 import { extractDocumentBlocks } from "./document-blocks.ts";
 
-const DRAFT_PREVIEW_INTERVAL = 250;
+const DRAFT_PREVIEW_INTERVAL_MS = 250;
 
-export type PreviewTarget = { key: string; brimlo: RpcStub<Brimlo>; chatId: number | null };
+export type DocumentPreviewTarget = { key: string; brimlo: RpcStub<Brimlo>; chatId: number | null };
 type Connection = Promise<RpcStub<BrimloConnection>>;
 
 /** Live preview of a document that an agent is writing. Sends one call at a time, with only the latest blocks. */
@@ -16,7 +16,7 @@ export class DocumentPreview {
   #finished = false;
 
   /** `code` is the incomplete code of the agent's tool call. Null when the call has ended. */
-  follow(code: string | null, target: PreviewTarget | null) {
+  follow(code: string | null, target: DocumentPreviewTarget | null) {
     if (code === null) {
       this.#finished = true;
       // Ends the preview: the app now shows the saved document, also if the tool call failed.
@@ -52,7 +52,7 @@ export class DocumentPreview {
     setTimeout(() => {
       this.#sending = false;
       void this.#pump();
-    }, DRAFT_PREVIEW_INTERVAL);
+    }, DRAFT_PREVIEW_INTERVAL_MS);
   }
 
   /** Called when another app or none is shown. */

@@ -30,7 +30,7 @@ const WORKSPACE_OPEN_ERRORS: Record<OpenFailure, { title: string; message: strin
 
 type Props = { error: WorkspaceOpenError; workspaceId: string; onRetry: () => void };
 /** Error page for a workspace that can't be opened. */
-export function OpenErrorScreen({ error, workspaceId, onRetry }: Props) {
+export function WorkspaceErrorScreen({ error, workspaceId, onRetry }: Props) {
   useDocumentTitle("");
   const navigate = useNavigate();
   const heading = useRef<HTMLSpanElement>(null);

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { ObserverNeed, VendorDescription } from "../../../../server-api/index.ts";
 import { type ConnectedAccount, useConnectedAccounts } from "../../connections/connected-accounts.ts";
-import { LogoTile } from "../../connections/logo-tile.tsx";
+import { VendorLogoTile } from "../../connections/logo-tile.tsx";
 import { openVendorPage } from "../../connections/vendor-pages.ts";
 import { useQuery } from "../../foundation/query-cache.ts";
 import type { AccountStub } from "../../foundation/session/rpc-session.ts";
@@ -9,7 +9,8 @@ import { addableGatekeepers, useGatekeeperVendors } from "../../foundation/vendo
 import { addToast, Button, Dialog, Pill, Plug, RefreshCw, Select, Spinner } from "../../ui/index.ts";
 import type { ObserverChoice, ObserverConfigRequest } from "./workspace-session.ts";
 
-const labelOf = ({ id, description }: ConnectedAccount) => description.uniqueName || description.displayName || `Account ${id}`;
+const labelOf = ({ id, accountDescription: description }: ConnectedAccount) =>
+  description.uniqueName || description.displayName || `Account ${id}`;
 
 /** Prompts for the accounts with which the person accesses the workspace's connected services. Shown before the workspace opens. */
 export function VerifyAccessDialog({
@@ -75,7 +76,7 @@ export function VerifyAccessDialog({
               need={need}
               accounts={own}
               account={account}
-              service={own[0]?.vendor ?? services.get(need.vendorId)}
+              service={own[0]?.vendorDescription ?? services.get(need.vendorId)}
               opening={opening}
               onChoose={(id) => setChosen((before) => new Map(before).set(need.gatekeeperId, id))}
             />
@@ -125,7 +126,7 @@ function NeedCard({
   return (
     <li className="ui-card grid min-w-0 grid-cols-1 gap-3 p-4">
       <div className="flex items-center gap-3">
-        <LogoTile url={service?.logo?.url} color={service?.color} sign={<Plug />} size={32} />
+        <VendorLogoTile url={service?.logo?.url} color={service?.color} sign={<Plug />} size={32} />
         <span className="min-w-0 flex-1">
           <span className="block truncate font-medium">{resourceTitle}</span>
           {resourceUrl && (

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef } from "react";
-import type { LiveSite, LiveSiteAction } from "../../../../bridge/records.ts";
+import type { LiveSiteAction, RemotePreviewState } from "../../../../bridge/records.ts";
 import { observeElementBounds, usePopupOverlap } from "../../../foundation/frames/overlay-bounds.ts";
 import { getRemoteBridge } from "../../../foundation/remote-bridge.ts";
 import { BrowserActionsMenu } from "../../../studio/workbench/browser-actions.tsx";
@@ -23,7 +23,7 @@ const act = (action: LiveSiteAction) => getRemoteBridge()?.previewAction(action)
 const STAGE = "Stage changes: edit a copy, keep the live site as it is until you deploy";
 
 /** Preview of a website on one of the person's servers. */
-export function LiveSitePreview({ site, pin }: { site: LiveSite; pin: Pinning }) {
+export function LiveSitePreview({ site, pin }: { site: RemotePreviewState; pin: Pinning }) {
   return (
     <div className="flex h-full flex-col">
       <LivePreviewToolbar site={site} pin={pin} />
@@ -32,7 +32,7 @@ export function LiveSitePreview({ site, pin }: { site: LiveSite; pin: Pinning })
   );
 }
 
-function LivePreviewToolbar({ site, pin }: { site: LiveSite; pin: Pinning }) {
+function LivePreviewToolbar({ site, pin }: { site: RemotePreviewState; pin: Pinning }) {
   const { url, title, staging, tunnel, deployed, stages, busy } = site;
   /** Only one staging action runs at a time. */
   const stagingButton = (action: LiveSiteAction) => ({
@@ -159,7 +159,7 @@ function Bar({ action, children }: { action?: ReactNode; children: ReactNode }) 
   );
 }
 
-function LiveSiteSurface({ site: { error, status } }: { site: LiveSite }) {
+function LiveSiteSurface({ site: { error, status } }: { site: RemotePreviewState }) {
   const placeholder = useRef<HTMLDivElement>(null);
   const covered = usePopupOverlap(placeholder) || error !== null;
   useEffect(() => {

@@ -1,12 +1,15 @@
-import { rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { get } from "node:http";
 import { connect as connectTcp } from "node:net";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { newWebSocketRpcSession, type RpcStub } from "capnweb";
 import Database from "libsql";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import type { PublicApi } from "../server-api/index.ts";
+import { toPageError } from "./public-error.ts";
+import { openStore } from "./store.ts";
 import { hashOf, serve } from "./testing.ts";
 
 /** Opens a WebSocket session with the `Origin` and `Host` headers that a browser would send. */
@@ -88,6 +91,28 @@ test("a damaged database is moved to a backup, and the server starts with a new 
   expect(damaged.damagedFile).toContain("server.db.damaged-");
   expect((await server.signUp()).token).toMatch(/:/);
   expect((await server.restart()).damagedFile).toBeNull();
+});
+
+test("a transaction that fills the disk reports a full disk, and later ones work again", () => {
+  const folder = mkdtempSync(join(tmpdir(), "velmo-store-"));
+  const store = openStore(folder);
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  onTestFinished(() => {
+    store.close();
+    log.mockRestore();
+    rmSync(folder, { recursive: true });
+  });
+  store.define("create table notes (text text); pragma max_page_count = 20");
+  const save = (text: string) => store.together(() => store.insert("notes", { text }));
+  let failure: unknown;
+  try {
+    save("x".repeat(1_000_000));
+  } catch (error) {
+    failure = error;
+  }
+  expect(toPageError(failure as Error).message).toContain("The server’s disk is full");
+  save("short");
+  expect(store.all("select text from notes")).toEqual([{ text: "short" }]);
 });
 
 test("after large deletions, the database becomes smaller at the next start", async () => {

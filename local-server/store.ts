@@ -95,8 +95,12 @@ export function openStore(dataDir: string) {
       commitListeners = [];
       let result: Result;
       try {
-        result = database.transaction(work)() as Result;
+        database.exec("begin");
+        result = work();
+        database.exec("commit");
       } catch (error) {
+        // On a full disk, SQLite has already rolled back. A second rollback would fail and hide the error.
+        if (database.inTransaction) database.exec("rollback");
         for (const forget of rollbackListeners) forget();
         throw error;
       }

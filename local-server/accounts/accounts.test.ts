@@ -127,6 +127,22 @@ test("a forgotten password is reset with the code or the link; a wrong username 
   expect(await root.login("ann", hashOf("newer"))).toMatch(/:/);
 });
 
+test("a sign-in and a password change that began with the old password fail after a reset", async () => {
+  const server = await serve();
+  const { api } = await server.signUp();
+  const root = server.connect();
+  await root.requestPasswordReset("ann@example.com");
+  const token = server.lastEmail().link.searchParams.get("token")!;
+  const reset = root.resetPassword(token, hashOf("new"));
+  const signIn = root.login("ann", hashOf("secret"));
+  const change = Promise.resolve(api.changePassword(hashOf("secret"), hashOf("stolen"))).catch(() => {});
+  expect(await reset).toMatch(/:/);
+  expect(await signIn).toBeNull();
+  await change;
+  expect(await root.login("ann", hashOf("stolen"))).toBeNull();
+  expect(await root.login("ann", hashOf("new"))).toMatch(/:/);
+});
+
 test("changes to settings.json apply to a running server, and an invalid file is ignored", async () => {
   const server = await serve();
   const root = server.connect();

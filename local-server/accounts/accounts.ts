@@ -131,6 +131,8 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       if (!(await signIns.turn(key))) throw new PublicError("Too many sign-in attempts. Wait a few minutes and try again.");
       const row = find("login_id", key);
       if (!(await matches(given, row?.password)) || !row) return null;
+      // Race condition: the password may have been replaced during the check.
+      if (find("id", row.id)?.password !== row.password) return null;
       signIns.forget(key);
       return sessions.start(row.id);
     },
@@ -193,7 +195,10 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       if (!(await signIns.turn(session.accountId))) throw new PublicError("Too many attempts. Wait a few minutes and try again.");
       if (!row || !(await matches(old, row.password))) throw new PublicError("Password is not correct.");
       signIns.forget(session.accountId);
-      store.run("update accounts set password = ? where id = ?", await seal(next), row.id);
+      const sealed = await seal(next);
+      // Race condition: a reset may have replaced the password that was checked. The newer password stays.
+      if (!store.run("update accounts set password = ? where id = ? and password = ?", sealed, row.id, row.password))
+        throw new PublicError("Password is not correct.");
       sessions.endAll(row.id, session);
     },
 

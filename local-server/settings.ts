@@ -129,7 +129,7 @@ export function createSettings(dataDir: string): (() => Settings) & { change: (c
       kept = statSync(file, { throwIfNoEntry: false }) ? JSON.parse(readFileSync(file, "utf8")) : {};
     } catch (error) {
       console.error("settings.json was not understood:", (error as Error).message);
-      throw new PublicError("The server’s settings.json has a mistake, so nothing was changed. Mend it, then try again.");
+      throw new PublicError("The server’s settings.json has a mistake, so nothing was changed. Correct it, then try again.");
     }
     writeFileAtomic(file, `${JSON.stringify({ ...kept, ...changes }, null, 2)}\n`);
   }

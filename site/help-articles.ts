@@ -159,7 +159,7 @@ export const HELP: Category[] = [
         id: "install-tools",
         label: "Installing tools",
         heading: "When Velmo asks to install tools",
-        body: html`<p>Some projects need tools such as Java, Node.js or the Android SDK. Velmo says which, how large they are and under which licences, and installs them only after your yes, into a folder of its own.</p>`,
+        body: html`<p>Some projects need tools such as Java, Node.js or the Android SDK. Velmo says which, how large they are and under which licenses, and installs them only after your yes, into a folder of its own.</p>`,
       },
       {
         id: "required-update",

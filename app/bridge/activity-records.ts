@@ -1,5 +1,7 @@
 /** Entries of the activity feed, which shows what the agent does in a task. */
 
+import type { TurnOutcome } from "./engine-events.ts";
+
 export type ActivityStream = "combined" | "stdout" | "stderr";
 /** "stopped": the person stopped or declined the step, or its result is unknown. `error` contains the reason. */
 export type ActivityStepStatus = "running" | "done" | "failed" | "stopped";
@@ -58,10 +60,10 @@ export type SearchEntry = Entry<"search", Timed & { tool: string; label: string;
 export type ToolEntry = Entry<"tool", Timed & { tool: string; label: string; status: ActivityStepStatus; error?: string }>;
 export type ErrorEntry = Entry<"error", { message: string }>;
 export type TurnSummary = { commands: number; filesRead: number; filesChanged: number; otherTools: number };
-/** A step of the agent's plan. With `turn`, the coding engine's work on one request. */
+/** A step of the agent's plan. With `turn`, the coding engine's work on one request, which has an `outcome` at its end. */
 export type MilestoneEntry = Entry<
   "milestone",
-  Timed & { text: string; state: "in_progress" | "completed"; turn?: true; summary?: TurnSummary }
+  Timed & { text: string; state: "in_progress" | "completed"; turn?: true; outcome?: TurnOutcome; summary?: TurnSummary }
 >;
 /** `reply` is the value sent to the coding engine, or "stopped" if the person stopped the task instead. */
 export type PermissionEntry = Entry<

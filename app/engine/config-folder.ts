@@ -28,7 +28,7 @@ const SHELL_TOOL = `export default {
   )},
   args: {
     command: { type: "string", description: "The command" },
-    description: { type: "string", description: "What it does, in three to eight words and in the person's language, such as: Installs the packages" },
+    description: { type: "string", description: "A name for it that fits after 'Running', without a verb, in three to eight words and in the person's language, such as: the installation of the packages" },
   },
   async execute({ command, description = "", workdir, timeout }, context) {
     const cwd = workdir ? (await import("node:path")).resolve(context.directory, workdir) : context.directory;

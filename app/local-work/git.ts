@@ -225,7 +225,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
     "git:commit": ({ state }, { message, name, email }) =>
       keep(state.folder, "commit", async (dir) => {
         const identity = readIdentity(name, email);
-        if (email && !identity) return { ok: false, message: "Not committed: that is no name with an e-mail address." };
+        if (email && !identity) return { ok: false, message: "Not committed: Git needs a name and an email address." };
         return gitCommit(dir, message, identity);
       }),
     "git:branches": ({ state }) => (state.folder ? gitBranches(state.folder) : CHOOSE_FOLDER),

@@ -158,7 +158,8 @@ export class BrimloTarget extends PageTarget implements Brimlo {
     if (this.#app.chatId !== undefined) throw new PublicError("This app is still a draft. Accept its changes, then publish it.");
     const page = await apps.page(workspaceId, this.#id);
     if (!page) throw new PublicError("This app has no page yet, so there is nothing to publish.");
-    if (page.failure) throw new PublicError(`This app’s page can’t be built. Mend it, then publish it.\n${page.failure}`);
+    if (page.failure)
+      throw new PublicError(`This app’s page can’t be built. Ask Velmo to repair it, then publish it.\n${page.failure}`);
     return sites.publish(workspaceId, this.#id, slug);
   }
   unpublishSite() {

@@ -18,7 +18,7 @@ const OWN: Settings["slashCommands"] = [
     description: "Sum up this chat or a text",
     providerLabel: "Velmo",
     prompt:
-      "Summarise the following; when nothing follows, summarise this conversation. Keep decisions, numbers and open points.",
+      "Summarize the following; when nothing follows, summarize this conversation. Keep decisions, numbers and open points.",
   },
   {
     id: "review",

@@ -175,7 +175,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
     if (connections.reach(row.account_id, made.connectionId, row.url)) return made.connectionId;
     throw new PublicError(
       connections.has(row.account_id, made.connectionId)
-        ? `“${row.title}” can’t be reached: its account has to sign in again, or may no longer reach it. Whoever connected it can mend that under Connectors.`
+        ? `“${row.title}” can’t be reached: its account has to sign in again, or may no longer reach it. Whoever connected it can repair that under Connectors.`
         : `“${row.title}” can’t be reached: its account was disconnected. The resource has to be connected to this workspace anew.`,
     );
   }

@@ -25,7 +25,8 @@ export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos 
   ): Promise<ReadableStream<Uint8Array>> {
     const page = await apps.page(workspaceId, brimloId, chatId);
     if (!page) throw new PublicError(`This app has no page yet, so there is nothing to ${verb}.`);
-    if (page.failure) throw new PublicError(`This app’s page can’t be built. Mend it, then try again.\n${page.failure}`);
+    if (page.failure)
+      throw new PublicError(`This app’s page can’t be built. Ask Velmo to repair it, then try again.\n${page.failure}`);
     const app = await apps.connectForTrial(session, workspaceId, brimloId, chatId, { limit: null });
     const limit = new AbortController();
     const timer = setTimeout(() => limit.abort(), LIMIT);

@@ -15,7 +15,7 @@ export function privacyPage(site: Deployment): string {
 <h2>1. Information we collect</h2>
 <ul>
 <li><strong>Account data.</strong> Your name, username, email address and, if you add one, your profile picture.</li>
-<li><strong>Authentication data.</strong> What we need to recognise you: a value derived from your password, never the password as you type it, and the sessions you are signed in with. If you sign in with another provider, we receive your name and email address from it.</li>
+<li><strong>Authentication data.</strong> What we need to recognize you: a value derived from your password, never the password as you type it, and the sessions you are signed in with. If you sign in with another provider, we receive your name and email address from it.</li>
 <li><strong>Content you create.</strong> Your prompts and chats, the files you attach, your workspaces, and what the agent makes in them. When you work in a folder on your own computer, its files stay there. The parts that a task needs are sent to an AI model, as section 3 describes.</li>
 <li><strong>Usage and billing.</strong> Your plan, how much of it you have used, and your payment history. Card and bank details go to our payment provider, not to us.</li>
 <li><strong>Technical data.</strong> Your IP address, your device, browser and app version, and records of requests and errors. If you turn on product analytics, also which features you use.</li>

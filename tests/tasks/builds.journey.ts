@@ -139,7 +139,7 @@ test("a folder becomes a signed Android app in dist/", async () => {
   await press("Allow once");
   await press("Install");
   await press("Build");
-  await page.getByText("The agent is mending the project (fix 1 of 3).").waitFor({ timeout: 100_000 });
+  await page.getByText("The agent is repairing the project (try 1 of 3).").waitFor({ timeout: 100_000 });
   await press("Allow once");
   await press("Build");
   await card.last().getByText("Built automatically, attempt 2").waitFor({ timeout: 100_000 });

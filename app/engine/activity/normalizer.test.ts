@@ -181,7 +181,9 @@ test.each([
   if (told) expect(entry).toMatchObject({ message: expect.stringMatching(told), source: "engine" });
   else expect(entry).toBeUndefined();
   status("idle");
-  expect(last("milestone")).toMatchObject({ text: told ? "Finished the request" : "Stopped by you" });
+  expect(last("milestone")).toMatchObject(
+    told ? { text: "Finished the request", outcome: "failed" } : { text: "Stopped by you", outcome: "stopped" },
+  );
 });
 
 test("a command that Stop interrupted is counted in the stopped turn, although it ends after it", () => {

@@ -51,6 +51,7 @@ export function createTurnEntries({ feed, now }: { feed: Feed; now: () => number
         text: ENDINGS[outcome],
         state: "completed",
         turn: true,
+        outcome,
         startedAt,
         durationMs: Math.max(0, at - startedAt),
         summary,

@@ -140,7 +140,7 @@ export function createToolPolicy({
       wayBack: overwrites
         ? { gone: "Commits there that nobody else has, also other people’s, may be gone for good." }
         : { undo: "You can undo what it changes in the task’s folder, nothing else." },
-      ...(reason && { details: [["What Velmo says it does", reason]] }),
+      ...(reason && { details: [["What Velmo calls it", reason]] }),
     };
     const named = withDrives(text ? `${line}\n${text}` : line);
     // Use slashes: a backslash is an escape character in a command.

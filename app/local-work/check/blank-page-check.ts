@@ -76,7 +76,7 @@ export function evaluateAppearance(look: VisibleContent, picture: Picture | null
   if (!isSeen && !holds) return { look, blank: true, problem: null, flaws: [] };
   if (!isSeen) {
     const problem =
-      "The page has content, but nothing of it can be seen: it is transparent, hidden, beside the screen or of the colour of its background.";
+      "The page has content, but nothing of it can be seen: it is transparent, hidden, beside the screen or of the color of its background.";
     return { look, blank: false, problem, flaws: [] };
   }
   const problem =

@@ -59,7 +59,7 @@ const whatStays = ({ left, kept }: Pick<StagedChanges, "left" | "kept">) =>
 
 const UNDO_ALL = "Undo all of it";
 const MAY_NEED_IT = "What goes live may not work without what stays behind.";
-const WAITS = "Visitors see the site as it was before. What you took back waits in the copy: have Velmo mend it, or take it out.";
+const WAITS = "Visitors see the site as it was before. What you took back waits in the copy: have Velmo repair it, or remove it.";
 const STILL_WORKING =
   "Velmo is still working on this site, so its changes may be half done. Cancel, and deploy when it has finished, or put live what is there now.";
 

@@ -6,6 +6,7 @@ import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
+import { newOutputLabel } from "../foundation/use-output-formats.ts";
 import { OutputFormatThumbnail } from "../studio/output-drawing.tsx";
 import {
   ArrowDown,
@@ -94,7 +95,7 @@ export function FormatsPanel({ admin, settings, reload }: Admin) {
               className="flex h-7 items-center gap-1.5 rounded-control border border-line bg-surface px-2.5"
             >
               <FormatIcon name={output?.icon} />
-              New {output?.noun}
+              {output && newOutputLabel(output)}
             </span>
           ))}
           {!offered.length && "Nothing yet. People will only see “New workspace”."}
@@ -174,7 +175,7 @@ type EntryProps = {
 function FormatEntry({ entry, open, busy, onToggle, change, onUp, onDown }: EntryProps) {
   const { blueprintId, output, missing, bundled, enabled, blueprintTitle } = entry;
   const details = useId();
-  const title = output ? `New ${output.noun}` : blueprintTitle || blueprintId;
+  const title = output ? newOutputLabel(output) : blueprintTitle || blueprintId;
   const line = missing
     ? "Blueprint deleted. Remove this entry."
     : output

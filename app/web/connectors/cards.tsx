@@ -187,12 +187,12 @@ export function FeaturedCard({ connector, onOpen }: { connector: Connector; onOp
   return (
     <button
       type="button"
-      aria-label={displayName}
+      aria-label={[displayName, tagline].filter(Boolean).join(": ")}
       className="ui-card relative flex min-h-19 items-center gap-3.5 overflow-hidden p-4 text-left hover:border-line-strong"
       onClick={onOpen}
     >
       <VendorLogoTile url={logo?.url} color={color} name={displayName} />
-      <span className="line-clamp-2 font-medium @min-[760px]:max-w-[60%]">{tagline}</span>
+      <span className="font-medium @min-[760px]:max-w-[60%]">{tagline}</span>
       {logo && (
         <span
           aria-hidden="true"

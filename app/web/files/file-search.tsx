@@ -10,7 +10,7 @@ type Shown = Extract<Found, { ok: true }>;
 /** Maximum number of results. Above it, the search stops. */
 const MAX_MATCHES = 200;
 
-const PART = "Nothing found in the part of this folder that was looked through.";
+const PART = "Nothing found. Only part of this folder was searched.";
 /** Minimum length of the search text. */
 export const SHORTEST_SEARCH = 2;
 
@@ -95,7 +95,7 @@ export function SearchResults(props: {
         </button>
       ))}
       {looked !== undefined && !found.over && (
-        <p className="px-3 py-2 text-small text-ink-soft">Looked through {looked} files. Searching on…</p>
+        <p className="px-3 py-2 text-small text-ink-soft">Searched {looked} files so far…</p>
       )}
       {found.truncated && found.over && (
         <p className="px-3 py-2 text-small text-ink-soft">

@@ -3,6 +3,7 @@ import {
   Building2,
   ChartColumn,
   FileText,
+  Globe,
   type Icon,
   ImageIcon,
   ListChecks,
@@ -30,7 +31,11 @@ export const OUTPUT_FORMAT_ICON_NAMES = [
   "buildings",
 ] as const;
 
-const OUTPUT_FORMAT_ICONS: Record<(typeof OUTPUT_FORMAT_ICON_NAMES)[number], Icon> = {
+/** Icon of published websites. No format may choose it. */
+export const WEBSITE_ICON = "globe";
+
+const OUTPUT_FORMAT_ICONS: Record<(typeof OUTPUT_FORMAT_ICON_NAMES)[number] | typeof WEBSITE_ICON, Icon> = {
+  [WEBSITE_ICON]: Globe,
   fileText: FileText,
   gridNine: Table2,
   presentation: Presentation,

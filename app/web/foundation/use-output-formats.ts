@@ -1,5 +1,5 @@
 import type { NavigateOptions } from "@tanstack/react-router";
-import type { OutputFormat } from "../../../server-api/index.ts";
+import type { OutputFormat, OutputName } from "../../../server-api/index.ts";
 import { STARTER_OUTPUT_FORMATS } from "../../common/starter-formats.ts";
 import { defineQuery, useQuery } from "./query-cache.ts";
 import type { AccountStub } from "./session/rpc-session.ts";
@@ -23,6 +23,9 @@ export function useStarterFormats(api: AccountStub): readonly OutputFormat[] {
   const { value, loading } = useQuery(outputFormats, api);
   return value?.length ? value : loading ? NONE : STARTERS;
 }
+
+/** Label of the button that starts an output. The format "Slide" makes a whole presentation. */
+export const newOutputLabel = ({ noun, plural }: OutputName) => `New ${noun === "Slide" ? plural : noun}`;
 
 /** Returns the page on which a new output of this format starts. */
 export const outputFormatStart = ({ blueprintId, requiresSetup }: OutputFormat): NavigateOptions =>

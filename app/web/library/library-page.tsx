@@ -7,7 +7,7 @@ import { outputFormatIcon } from "../foundation/output-format-icons.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { defineSetting, oneOf, useSetting } from "../foundation/setting.ts";
 import { useList } from "../foundation/use-list.ts";
-import { outputFormatStart, useOutputFormats } from "../foundation/use-output-formats.ts";
+import { newOutputLabel, outputFormatStart, useOutputFormats } from "../foundation/use-output-formats.ts";
 import { useRefetchOnFocus } from "../foundation/use-refetch-on-focus.ts";
 import { outputKey, useOutputs } from "../studio/outputs.ts";
 import { PageBody, PageHead, PageSearch } from "../studio/page-head.tsx";
@@ -185,7 +185,7 @@ function StartWithFormats() {
             <Button key={format.blueprintId} asChild>
               <Link {...(outputFormatStart(format) as LinkProps)} title={format.description}>
                 <Sign />
-                New {format.output.noun}
+                {newOutputLabel(format.output)}
               </Link>
             </Button>
           );

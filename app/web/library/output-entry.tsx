@@ -2,7 +2,7 @@ import { Link, type LinkProps } from "@tanstack/react-router";
 import { memo, useState } from "react";
 import type { OutputEntry } from "../../../server-api/index.ts";
 import { formatTimeAgo } from "../../common/amounts.ts";
-import { outputFormatIcon } from "../foundation/output-format-icons.ts";
+import { outputFormatIcon, WEBSITE_ICON } from "../foundation/output-format-icons.ts";
 import { OutputFormatBadge } from "../studio/output-badge.tsx";
 import { OutputFormatThumbnail } from "../studio/output-drawing.tsx";
 import "./library.css";
@@ -14,6 +14,7 @@ type Props = { entry: OutputEntry; openDialog: (entry: OutputEntry, kind: Dialog
 
 const linkTo = ({ workspaceId, workpieceId }: OutputEntry) =>
   ({ to: "/workspace/$id", params: { id: workspaceId }, search: { w: workpieceId } }) satisfies LinkProps;
+const iconOf = ({ output }: OutputEntry) => (output?.id === "site" ? WEBSITE_ICON : resolveOutputFormat(output).icon);
 const active = ({ lastActive }: OutputEntry) => `Workspace active ${formatTimeAgo(lastActive)}`;
 
 /** The "Draft" label marks outputs that exist only in a chat's unapplied changes, and disappear if the person discards those. */
@@ -42,7 +43,7 @@ function OutputActionsMenu({ entry, openDialog }: Props) {
     </Button>
   );
   if (open === null) return button;
-  const Sign = outputFormatIcon(resolveOutputFormat(entry.output).icon);
+  const Sign = outputFormatIcon(iconOf(entry));
   return (
     <Menu align="end" open={open} onOpenChange={setOpen} trigger={button}>
       <MenuItem asChild>
@@ -76,8 +77,8 @@ function OutputActionsMenu({ entry, openDialog }: Props) {
 
 /** A card with the output's thumbnail that opens the output. */
 export const OutputCard = memo(function OutputCard({ entry, openDialog }: Props) {
-  const { workspaceTitle, owner, output } = entry;
-  const { icon } = resolveOutputFormat(output);
+  const { workspaceTitle, owner } = entry;
+  const icon = iconOf(entry);
   return (
     <li className="output-card">
       <OutputFormatThumbnail icon={icon} />
@@ -100,11 +101,11 @@ export const OutputCard = memo(function OutputCard({ entry, openDialog }: Props)
 /** The same as a list row. */
 export const OutputRow = memo(function OutputRow({ entry, openDialog }: Props) {
   const { workspaceTitle, owner, output } = entry;
-  const { icon, noun } = resolveOutputFormat(output);
+  const { noun } = resolveOutputFormat(output);
   return (
     <li className="ui-thing">
       <Link {...linkTo(entry)} className="ui-thing-main">
-        <OutputFormatBadge icon={icon} />
+        <OutputFormatBadge icon={iconOf(entry)} />
         <span className="min-w-0 flex-1">
           <Title entry={entry} look="font-medium" />
           <span className="block truncate text-small text-ink-soft" title={workspaceTitle}>

@@ -22,7 +22,7 @@ export function PrivacyPage() {
             <strong>Account data.</strong> Your name, username, email address and, if you add one, your profile picture.
           </li>
           <li>
-            <strong>Authentication data.</strong> What we need to recognise you: a value derived from your password, never the
+            <strong>Authentication data.</strong> What we need to recognize you: a value derived from your password, never the
             password as you type it, and the sessions you are signed in with. If you sign in with another provider, we receive
             your name and email address from it.
           </li>

@@ -25,7 +25,7 @@ export function TermsPage() {
         <ul>
           <li>You must be at least 16 years old, and give correct information when you sign up.</li>
           <li>Keep your password and access keys to yourself. You are responsible for what happens in your account.</li>
-          <li>If you use the Service for an organisation, you confirm that you may accept these terms for it.</li>
+          <li>If you use the Service for an organization, you confirm that you may accept these terms for it.</li>
         </ul>
       </LegalSection>
 
@@ -78,7 +78,7 @@ export function TermsPage() {
       <LegalSection title="8. Intellectual property">
         <p>
           The software of the Service, its design, its name and its logos belong to us or our licensors. These terms let you use
-          the Service, but give you no other rights to them. Open-source parts stay under their own licences. If you send us
+          the Service, but give you no other rights to them. Open-source parts stay under their own licenses. If you send us
           suggestions, we may use them freely.
         </p>
       </LegalSection>

@@ -63,7 +63,7 @@ export function describeActivity(record: ActivityRecord): string {
     case "deploy-undo":
       return record.error ? `Undoing the deploy to ${host} failed: ${record.error}` : `You undid the last deploy to ${host}`;
     case "replaced":
-      return `The staging copy on ${host} took over newer files of the live site; what its own pages had written in ${file} is kept in ${record.cwd}`;
+      return `The staging copy on ${host} now has the live site’s newer files. Its own version of ${file} is kept in ${record.cwd}`;
     case "audit":
       return `Velmo Code took a read-only first look at ${host}`;
     case "backup-evicted":

@@ -86,22 +86,17 @@ function usePresent(page: RefObject<HTMLElement | null>): readonly SettingsSecti
   return present;
 }
 
-/** The section being read: the topmost in the upper part of the viewport, or the one just clicked in the navigation. */
+/** The section being read: the one at 30% of the page's height, or the one just clicked in the navigation. */
 function useActive(page: RefObject<HTMLElement | null>, present: readonly SettingsSection[]) {
   const [active, setActive] = useState(SETTINGS_SECTIONS[0]!.key);
   const asked = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => {
-    const inView = new Map<Element, number>();
     const watch = new IntersectionObserver(
       (changes) => {
-        for (const { target, isIntersecting, boundingClientRect } of changes) {
-          if (isIntersecting) inView.set(target, boundingClientRect.top);
-          else inView.delete(target);
-        }
-        const [highest] = [...inView].sort(([, one], [, other]) => one - other);
-        if (highest && asked.current === undefined) setActive(present.find(({ key }) => idOf(key) === highest[0].id)!.key);
+        const read = changes.findLast(({ isIntersecting }) => isIntersecting);
+        if (read && asked.current === undefined) setActive(present.find(({ key }) => idOf(key) === read.target.id)!.key);
       },
-      { root: page.current, rootMargin: "-10% 0px -55% 0px" },
+      { root: page.current, rootMargin: "-30% 0px -69% 0px" },
     );
     for (const { key } of present) watch.observe(elementOf(key)!);
     return () => watch.disconnect();

@@ -56,7 +56,7 @@ export function InviteRow({
         const [now, next] = [shareRoleLabel(collaborator.role), shareRoleLabel(role)];
         const question = {
           title: `Change ${name}’s access?`,
-          message: `${name} has “${now}” access. With “${next}” they can use the apps, and no longer edit or chat here.`,
+          message: `${name} has “${now}” access. With “${next}” they can still use the apps, but not edit or chat here.`,
           confirmLabel: `Change to ${next}`,
           comesBack: true,
           icon: <Users />,

@@ -170,8 +170,18 @@ function Sharing({ overseer, metadata, currentUser, authenticatedApi, roles }: P
 
 /** Lists the apps that people with the role "App only" can open: all apps of the workspace, also those that weren't meant to be shared. */
 function OpenApps({ overseer, onShareWorkspace }: Pick<Props, "overseer"> & { onShareWorkspace: () => void }) {
-  const apps = useApps(overseer)?.filter(({ chatId, output }) => chatId === undefined && output?.id !== "site");
-  if (!apps) return null;
+  const all = useApps(overseer)?.filter(({ output }) => output?.id !== "site");
+  if (!all) return null;
+  const apps = all.filter(({ chatId }) => chatId === undefined);
+  const [draft] = all;
+  if (!apps.length && draft) {
+    return (
+      <Notice tone="warn">
+        With “{shareRoleLabel("use")}” access, people see nothing here yet: “{draft.title}” is still a draft. Accept its changes
+        first.
+      </Notice>
+    );
+  }
   if (!apps.length) {
     return (
       <Notice tone="warn" action={<Button onClick={onShareWorkspace}>Choose “{shareRoleLabel("build")}”</Button>}>

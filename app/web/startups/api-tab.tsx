@@ -167,7 +167,7 @@ const ApiLinks = ({ docs }: { docs: string }) => (
   </>
 );
 
-const CHECKING = "The connection to Velmo dropped. Looking what became of your key…";
+const CHECKING = "The connection to Velmo dropped. Checking what became of your key…";
 const AS_IT_WAS = "The connection to Velmo dropped, and nothing has changed. Try again.";
 const UNSEEN = "A new key was made, but the connection dropped before it could be shown. Regenerate to get one that you can see.";
 

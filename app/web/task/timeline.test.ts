@@ -173,7 +173,9 @@ test.each<[ToolPart[], string]>([
 
 test("labels of a tool call, with paths relative to the task's folder", () => {
   expect(toolProgressLabel(tool("bash", { command: "\n" })).text).toBe("Running a command");
-  expect(toolProgressLabel(tool("bash", { description: "Installs packages" })).text).toBe("Running installs packages");
+  expect(toolProgressLabel(tool("bash", { description: "The installation of packages" })).text).toBe(
+    "Running the installation of packages",
+  );
   expect(toolTargetLabel(tool("edit", { filePath: "/shop/src/a.ts" }), "/shop/")).toBe("src/a.ts");
   expect(toolTargetLabel(tool("grep", { pattern: "TODO" }), "/shop")).toBe("TODO");
   expect(relativeToFolder("/shopping/a.ts", "/shop")).toBe("/shopping/a.ts");

@@ -65,7 +65,7 @@ export function AppOnlyView({
           title="Your access was changed to “App only”"
           action={<CopyUnsent workspaceId={metadata.id} />}
         >
-          You can use the apps, and no longer edit or chat here. Ask {metadata.owner?.name ?? "the owner"} if you need to.
+          You can still use the apps, but not edit or chat here. If you need to, ask {metadata.owner?.name ?? "the owner"}.
         </Notice>
       )}
       {isFolderSite && <FolderSiteLine workspaceId={metadata.id} address={null} owner={metadata.owner?.name ?? null} />}

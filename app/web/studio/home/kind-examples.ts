@@ -14,7 +14,7 @@ export const KIND_EXAMPLES: Record<string, readonly KindExample[]> = {
     example(
       "Restaurant",
       60,
-      "Make a site for my neighbourhood restaurant with the menu, opening hours and a way to book a table.",
+      "Make a site for my neighborhood restaurant with the menu, opening hours and a way to book a table.",
     ),
     example("Product launch", 297, "Make a launch page for a new pair of wireless headphones with a waiting list."),
     example("Wedding", 3, "Make a wedding site with our story, the schedule, directions and an RSVP form."),
@@ -98,7 +98,7 @@ export const KIND_EXAMPLES: Record<string, readonly KindExample[]> = {
     example(
       "Land analysis",
       129,
-      "Make a presentation that analyses a 2-hectare plot for a housing project: location, access, risks and costs.",
+      "Make a presentation that analyzes a 2-hectare plot for a housing project: location, access, risks and costs.",
     ),
     example("Quarterly review", 271, "Make a quarterly review deck with revenue, highlights, problems and next steps."),
     example("Lesson plan", 81, "Make slides for a school lesson on the water cycle with a short quiz at the end."),
@@ -129,9 +129,9 @@ export const KIND_EXAMPLES: Record<string, readonly KindExample[]> = {
     example(
       "Signup flow",
       258,
-      "Draw the steps of signing up for an app, with e-mail confirmation and what happens when it fails.",
+      "Draw the steps of signing up for an app, with email confirmation and what happens when it fails.",
     ),
-    example("Org chart", 294, "Draw the organisation chart of a company with a director, four departments and their teams."),
+    example("Org chart", 294, "Draw the organization chart of a company with a director, four departments and their teams."),
     example(
       "Cloud architecture",
       222,

@@ -9,7 +9,7 @@ import { resetStoredLayout } from "../../foundation/layout-sizes.ts";
 import { outputFormatIcon } from "../../foundation/output-format-icons.ts";
 import { parseSharedLink, type SharedLink } from "../../foundation/route-access.ts";
 import { parseSearch } from "../../foundation/search-params.ts";
-import { outputFormatStart } from "../../foundation/use-output-formats.ts";
+import { newOutputLabel, outputFormatStart } from "../../foundation/use-output-formats.ts";
 import { Folder, type Icon, Laptop, LayoutGrid, LayoutTemplate, Link, MessageCircle, Plus, RotateCcw } from "../../ui/index.ts";
 import type { StudioPage } from "../pages.ts";
 import type { StudioProject } from "../projects.ts";
@@ -42,7 +42,7 @@ export type PaletteGroup = { name: string; items: PaletteItem[] };
 const actions = (formats: readonly OutputFormat[], pages: readonly StudioPage[], around: readonly Choice[]): Choice[] => [
   { name: "New workspace", icon: Plus, to: { to: "/" } },
   ...formats.map((format) => ({
-    name: `New ${format.output.noun}`,
+    name: newOutputLabel(format.output),
     hint: "Format",
     icon: outputFormatIcon(format.output.icon),
     to: outputFormatStart(format),

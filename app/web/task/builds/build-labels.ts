@@ -75,7 +75,7 @@ export function formatBuildClock(milliseconds: number): string {
 export function autoBuildLine({ autoBuild, status, error }: BuildSnapshot): string | null {
   if (!autoBuild) return null;
   const { attempts, fixes, awaitingFix, gaveUp, reason } = autoBuild;
-  if (awaitingFix) return `The agent is mending the project (fix ${fixes} of 3). Velmo builds again when it is done.`;
+  if (awaitingFix) return `The agent is repairing the project (try ${fixes} of 3). Velmo builds again when it is done.`;
   if (gaveUp && status === "failed") {
     const why = reason && reason !== error?.forPerson ? `${reason} ` : "";
     return `${why}Velmo builds again by itself once you write to the task.`;

@@ -112,7 +112,7 @@ async function promptForIdentity(): Promise<{ name: string; email: string } | nu
   const title = "Who commits here?";
   const name = await askForName({ title, label: "Your name, as others will read it", confirmLabel: "Next", icon: "rename" });
   if (!name) return null;
-  const email = await askForName({ title, label: "Your e-mail address", confirmLabel: "Commit", icon: "rename" });
+  const email = await askForName({ title, label: "Your email address", confirmLabel: "Commit", icon: "rename" });
   return email ? { name, email } : null;
 }
 

@@ -5,16 +5,23 @@ import type { LocalChatState } from "../chat-state.ts";
 import { formatElapsed } from "../clock.ts";
 import { NoticeRow } from "./notice-row.tsx";
 
-export type Step = { text: string; since?: number };
+export type Step = {
+  text: string;
+  since?: number;
+  /** The task waits for the person. */
+  waits?: boolean;
+};
 
 /** The current step of the agent and its elapsed time. */
-export function StepLine({ text, since }: Step) {
+export function StepLine({ text, since, waits }: Step) {
   const now = useNow(since === undefined ? null : 1_000);
   return (
     <div className="flex items-start gap-2 text-ink-soft">
-      <span className="grid h-5 w-4 flex-none place-content-center">
-        <Spinner className="size-3!" />
-      </span>
+      {!waits && (
+        <span className="grid h-5 w-4 flex-none place-content-center">
+          <Spinner className="size-3!" />
+        </span>
+      )}
       <p className="min-w-0 [overflow-wrap:anywhere]">
         <span role="status">{text}</span>
         {/* Outside the live region, or screen readers would announce it every second. */}

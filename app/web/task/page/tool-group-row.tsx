@@ -36,6 +36,9 @@ function workingSummary({ parts, outcomes, summary }: ToolsBlock, isAsked: boole
 }
 
 const works = ({ running }: ToolsBlock, status: TaskStatus) => running && status === "running";
+/** The group consists of open questions to the person, which are shown as a card. */
+const onlyAsks = (block: ToolsBlock, status: TaskStatus) =>
+  works(block, status) && block.parts.every(({ tool }) => tool === "question");
 
 /** One-sentence summary of a group of tool calls. Expands to the list of calls. */
 export function ToolGroupRow({ block, status, isAsked, folder, onOpenChange }: Props) {
@@ -44,6 +47,7 @@ export function ToolGroupRow({ block, status, isAsked, folder, onOpenChange }: P
   const allRefused = refused === block.parts.length;
   const summary = works(block, status) ? workingSummary(block, isAsked) : block.summary;
   const isOver = status !== "pending" && status !== "running";
+  if (onlyAsks(block, status)) return null;
   const brokeOff = isOver && (block.interrupted > 0 || block.running);
   return (
     <div className="text-ink-soft">

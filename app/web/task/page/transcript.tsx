@@ -292,7 +292,8 @@ function currentStep(
   turn: TimelineTurn | undefined,
   sentAt: number | null,
 ): Step {
-  if (request) return { text: request.kind === "permission" ? "Waiting for your approval" : "Waiting for your answer" };
+  if (request)
+    return { text: request.kind === "permission" ? "Waiting for your approval" : "Waiting for your answer", waits: true };
   const tool = findActiveTool(messages);
   if (tool) return toolProgressLabel(tool);
   const plan = turn?.blocks.findLast((block) => block.kind === "plan");

@@ -45,7 +45,7 @@ const FIELDS = {
 const TEXTS = ["title", "subtitle", "text", "sectionLabel", "tonePill", "logo"];
 const fieldsOf = ({ type }) => FIELDS[type] ?? (TEXTS.includes(type) ? [["text", "Text"]] : []);
 const INKS = [
-  ["Usual colour", undefined],
+  ["Usual color", undefined],
   ["Black", "#1d1d20"],
   ["Grey", "#747474"],
   ["White", "#ffffff"],

@@ -32,7 +32,7 @@ const FORMATS = [
   ["time", "Time"],
 ];
 const INKS = [
-  ["Usual colour", undefined],
+  ["Usual color", undefined],
   ["Grey", "#6b6b73"],
   ["Red", "#b3261e"],
   ["Green", "#1e7b4a"],
@@ -40,7 +40,7 @@ const INKS = [
 ];
 const GROUNDS = [
   ["No fill", undefined],
-  ["Light grey", "#ececea"],
+  ["Light gray", "#ececea"],
   ["Light yellow", "#fdf1c7"],
   ["Light green", "#dff3e4"],
   ["Light blue", "#dce9fb"],
@@ -347,7 +347,7 @@ function App() {
         </select>
         {mark("b", "Bold", "M7 5h6a3.500 3.500 0 0 1 0 7H7zM7 12h7a3.500 3.500 0 0 1 0 7H7z")}
         {mark("i", "Italic", "M10 5h7M7 19h7M14 5l-4 14")}
-        <Colors label="Text colour" path="M7 15 12 4l5 11M9 11h6M5 20h14" colors={INKS} onChoose={(c) => setLook({ c })} />
+        <Colors label="Text color" path="M7 15 12 4l5 11M9 11h6M5 20h14" colors={INKS} onChoose={(c) => setLook({ c })} />
         <Colors
           label="Fill"
           path="m5 12 7-7 7 7-7 7zM5 12h14M20 17v2"

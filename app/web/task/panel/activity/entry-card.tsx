@@ -1,6 +1,16 @@
 import { memo, type ReactNode } from "react";
 import type { ActivityEntry, ConnectionEntry, MilestoneEntry, OutputPiece, PermissionEntry } from "../../../../bridge/records.ts";
-import { CircleCheck, GitBranch, ListChecks, Search, Server, ShieldCheck, TriangleAlert, Wrench } from "../../../ui/index.ts";
+import {
+  CircleCheck,
+  CircleX,
+  GitBranch,
+  ListChecks,
+  Search,
+  Server,
+  ShieldCheck,
+  TriangleAlert,
+  Wrench,
+} from "../../../ui/index.ts";
 import { ActivityCard } from "./activity-card.tsx";
 import { answerText, entryTime, formatDuration, questionText, toolTitle, turnSummaryText } from "./activity-labels.ts";
 import { CommandActivityCard } from "./command-card.tsx";
@@ -111,11 +121,12 @@ function PermissionTitle({ entry }: { entry: PermissionEntry }) {
 
 function MilestoneCard({ entry, time }: { entry: MilestoneEntry; time: string }) {
   const done = entry.state === "completed";
+  const failed = entry.outcome === "failed";
   return (
     <ActivityCard
-      Icon={done ? CircleCheck : ListChecks}
+      Icon={failed ? CircleX : done ? CircleCheck : ListChecks}
       busy={!done && entry.turn}
-      tone={done ? "ok" : "muted"}
+      tone={failed ? "bad" : done ? "ok" : "muted"}
       meta={formatDuration(entry.durationMs) || time}
       title={
         <>

@@ -138,6 +138,7 @@ test("the agent's changes are accepted while the app is running, and undone", as
   await page.getByText("undid accepted changes").waitFor();
   await frame().getByText("Ines").waitFor();
   expect(await undo.count()).toBe(0);
+  await page.getByRole("button", { name: "Can't regenerate", disabled: true }).waitFor();
   await page.getByRole("button", { name: "Accept changes" }).click();
   await undo.waitFor();
   await frame().getByText("Ines").waitFor();
@@ -162,6 +163,24 @@ test("the agent's changes are accepted while the app is running, and undone", as
   await frame().getByText("Ines").waitFor();
   expect(await frame().getByText("Noor").count()).toBe(0);
 });
+
+test("regenerating an answer whose changes were accepted replaces the answer and preserves the code", async () => {
+  const { page } = app;
+  const log = page.getByRole("log");
+  model.say({ calls: [{ name: "writeFile", args: { filename: "rules.md", content: "Bring an apron." } }] }, { text: "Noted." });
+  await box().fill("Write down the rules");
+  await box().press("Enter");
+  await log.getByText("Noted.").waitFor();
+  await page.getByRole("button", { name: "Accept changes" }).click();
+  await page.getByText(/^Changes to /).waitFor({ state: "detached" });
+  model.say({ text: "They are in rules.md." });
+  await page.getByRole("button", { name: "Regenerate response" }).click();
+  await log.getByText("They are in rules.md.").waitFor();
+  expect(await log.getByText("Noted.").count()).toBe(0);
+  const request = JSON.stringify(model.requests.at(-1));
+  expect(request).toContain("rules.md (1 lines)");
+  expect(request).not.toContain("Noted.");
+}, 60_000);
 
 test("a message written while the server is unreachable is sent once after the reconnect", async () => {
   const { page } = app;

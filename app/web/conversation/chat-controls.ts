@@ -26,7 +26,8 @@ export type ChatControls = {
   };
   canEdit: (entry: ChatMessage) => boolean;
   edit: (entry: Extract<ChatMessage, { type: "message" }>) => void;
-  regenerate: () => void;
+  /** Null if a person has edited code since the last question. */
+  regenerate: (() => void) | null;
   retry: () => void;
   showUsageLimit: () => void;
   openApp: (id: number) => void;

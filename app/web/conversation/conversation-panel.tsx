@@ -45,7 +45,7 @@ import { nextPromptSuggestions } from "./timeline.ts";
 import { runProgressText } from "./tool-call-labels.ts";
 import { NextPrompts, Transcript } from "./transcript.tsx";
 import { useChanges } from "./use-changes.ts";
-import { canEdit, isQuestion, useSending } from "./use-sending.ts";
+import { canEdit, isEditedSinceQuestion, isQuestion, useSending } from "./use-sending.ts";
 
 const LiveConversation = lazyComponent(() => import("./live-conversation.tsx").then((module) => module.LiveConversation));
 
@@ -220,6 +220,7 @@ export function ConversationPanel(props: Props) {
   const now = useRef({ messages, sending, changes });
   now.current = { messages, sending, changes };
   const { discardable, trailing, undoable, drafts } = changes;
+  const isEdited = isEditedSinceQuestion(messages);
   const controls = useMemo<ChatControls>(
     () => ({
       userId,
@@ -261,18 +262,20 @@ export function ConversationPanel(props: Props) {
         void now.current.sending.edit(entry);
         focusBox();
       },
-      regenerate: () => {
-        const { messages, sending } = now.current;
-        const made = appsMadeSince(messages, messages.findLast(isQuestion)?.sequence ?? 0);
-        if (made) setRegenerating(made);
-        else void sending.regenerate();
-      },
+      regenerate: isEdited
+        ? null
+        : () => {
+            const { messages, sending } = now.current;
+            const made = appsMadeSince(messages, messages.findLast(isQuestion)?.sequence ?? 0);
+            if (made) setRegenerating(made);
+            else void sending.regenerate();
+          },
       retry: () => void now.current.sending.retry(),
       showUsageLimit: () => setOutOfTokens(true),
       openApp: (id) => host.current.onOpenBrimlo(id),
       download: (attachment) => void downloadAttachment(getWorkspace(), host.current.selectedChatId ?? 0, attachment),
     }),
-    [userId, working, thinking.shown, chat, apps, getWorkspace, discardable, trailing, undoable, drafts],
+    [userId, working, thinking.shown, chat, apps, getWorkspace, discardable, trailing, undoable, drafts, isEdited],
   );
 
   const time = useNow(working ? 1_000 : null);

@@ -3,6 +3,7 @@ import type { ActionRecord, AgentToolCall, ChatListener, ChatMessage, ChatMetada
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { blockedReason } from "./action-rows.tsx";
 import { type ChatEvents, ChatStore } from "./chat-store.ts";
+import { discardables } from "./proposed-changes.ts";
 import { buildTimeline, nextPromptSuggestions, turnApps, turnEnds } from "./timeline.ts";
 import { groupAgentToolCalls, runProgressText, streamingToolCallLabel } from "./tool-call-labels.ts";
 
@@ -92,6 +93,40 @@ test("tool calls are grouped under the answer before them, and created apps are 
     [{ label: "More", prompt: "Do more" }],
   ]);
   expect(runProgressText(messages, 71_400)).toBe("Working · step 2 · 01:05");
+});
+
+test("an answer that ends with reading data is the end of its turn", () => {
+  const reads = (sequence: number): ChatMessage => ({
+    ...at(sequence),
+    type: "action",
+    author: agent(),
+    actionId: sequence,
+    actionLog: {
+      id: sequence,
+      type: "observation",
+      state: "approved",
+      description: { title: "Read a sheet" },
+      createdAt: new Date(0),
+    },
+  });
+  const step = (sequence: number) => said(sequence, "", agent(), { toolCalls: [call("executeCode")] });
+  const changed: ChatMessage = { ...at(1), type: "changes", author: agent(), update: new Uint8Array() };
+  const endings: [string, ChatMessage[], number][] = [
+    ["the server saves an answer after what it read", [changed, reads(2), said(3, "I'll look.", agent())], 3],
+    ["a step without text, too", [changed, said(2, "I'll look.", agent()), reads(3), step(4)], 4],
+    ["after a step without text", [changed, reads(2), step(3)], 3],
+    ["data that arrives after Stop", [changed, said(2, "I'll look.", agent()), reads(3)], 2],
+  ];
+  for (const [name, entries, end] of endings) {
+    const messages = [said(0, "Compare them"), ...entries];
+    const last = buildTimeline(messages, []).at(-1);
+    const buttons = [...discardables(messages, [changed]).keys()];
+    expect([last && "lastSequence" in last && last.lastSequence, turnEnds(messages, false), buttons], name).toEqual([
+      end,
+      [end],
+      [end],
+    ]);
+  }
 });
 
 test("discarding an app removes its card, and leaves the cards of other apps", () => {

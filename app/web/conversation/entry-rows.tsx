@@ -209,7 +209,16 @@ function AgentMessage(props: EntryProps & { message: Extract<ChatMessage, { type
             <Copy className="size-3.5" />
           </IconButton>
           {end === "latest" && (
-            <IconButton label="Regenerate response" size="small" disabled={controls.working} onClick={controls.regenerate}>
+            <IconButton
+              label={
+                controls.regenerate ? "Regenerate response" : "Can't regenerate: the code was edited by hand since your message."
+              }
+              size="small"
+              disabled={controls.working}
+              // Unlike a disabled button, this one shows its tooltip.
+              aria-disabled={!controls.regenerate}
+              onClick={controls.regenerate ?? undefined}
+            >
               <RefreshCw className="size-3.5" />
             </IconButton>
           )}

@@ -77,6 +77,8 @@ export function discardables(messages: readonly ChatMessage[], proposed: readonl
   const waiting = new Set(proposed.map(({ sequence }) => sequence));
   const found = new Map<number, Discardable>();
   let anchor: number | null = null;
+  /** The turn has an answer. Then its changes are discarded at the last answer. */
+  let answered = false;
   let open: Discardable | null = null;
   let stored: number | null = null;
   const anchorAt = (sequence: number) => {
@@ -90,6 +92,7 @@ export function discardables(messages: readonly ChatMessage[], proposed: readonl
     const titles = entry.type === "changes" ? (entry.createdBrimlos ?? []).map(({ title }) => title) : [];
     if (entry.author.type === "user" && (entry.type === "message" || entry.type === "changes")) {
       anchor = stored = open = null;
+      answered = false;
       if (entry.type === "changes" && waiting.has(entry.sequence)) {
         found.set(entry.sequence, { from: entry.sequence, through: entry.sequence, titles });
       }
@@ -98,13 +101,11 @@ export function discardables(messages: readonly ChatMessage[], proposed: readonl
       open.through = entry.sequence;
       open.titles.push(...titles);
       if (anchor !== null) anchorAt(anchor);
-    } else if (
-      entry.type === "message" ||
-      entry.type === "useBrimlo" ||
-      (entry.type === "action" && entry.actionLog.type === "observation")
-    ) {
+    } else if (entry.type === "message") {
+      answered = true;
       anchorAt(entry.sequence);
-    }
+    } else if (!answered && (entry.type === "useBrimlo" || (entry.type === "action" && entry.actionLog.type === "observation")))
+      anchorAt(entry.sequence);
   }
   return found;
 }

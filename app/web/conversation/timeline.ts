@@ -33,12 +33,14 @@ const isAnswer = (entry: ChatMessage): entry is Said =>
 const isObservation = (entry: ChatMessage): entry is Observation =>
   entry.type === "action" && entry.actionLog.type === "observation";
 
-type Work = { calls: AgentToolCall[]; observations: Observation[]; lastMessageSequence: number };
+/** `hasAnswer`: whether an answer is among the entries. Then `lastMessageSequence` is that of the last answer, where the turn ends. */
+type Work = { calls: AgentToolCall[]; observations: Observation[]; lastMessageSequence: number; hasAnswer: boolean };
 /** Returns the entry's tool calls and observations if the entry has no text; null otherwise. */
 function extractWork(entry: ChatMessage): Work | null {
-  if (isObservation(entry)) return { calls: [], observations: [entry], lastMessageSequence: entry.sequence };
+  const { sequence: lastMessageSequence } = entry;
+  if (isObservation(entry)) return { calls: [], observations: [entry], lastMessageSequence, hasAnswer: false };
   if (isAnswer(entry) && isBlank(entry))
-    return { calls: entry.toolCalls ?? [], observations: [], lastMessageSequence: entry.sequence };
+    return { calls: entry.toolCalls ?? [], observations: [], lastMessageSequence, hasAnswer: true };
   return null;
 }
 
@@ -98,7 +100,8 @@ export function buildTimeline(
       if (!more) break;
       work.calls.push(...more.calls);
       work.observations.push(...more.observations);
-      work.lastMessageSequence = more.lastMessageSequence;
+      if (more.hasAnswer || !work.hasAnswer) work.lastMessageSequence = more.lastMessageSequence;
+      work.hasAnswer ||= more.hasAnswer;
     }
     return at;
   }
@@ -166,7 +169,12 @@ export function buildTimeline(
       const group = grouped(all);
       if (group) rows.push({ kind: "workRun", key: `work-${id}`, work: group, lastSequence: all.lastMessageSequence });
     } else if (isAnswer(entry)) {
-      const all: Work = { calls: [...(entry.toolCalls ?? [])], observations: [], lastMessageSequence: entry.sequence };
+      const all: Work = {
+        calls: [...(entry.toolCalls ?? [])],
+        observations: [],
+        lastMessageSequence: entry.sequence,
+        hasAnswer: true,
+      };
       at = fold(all, at);
       rows.push({ kind: "message", key: `msg-${id}`, message: entry, work: grouped(all), lastSequence: all.lastMessageSequence });
     } else {

@@ -223,15 +223,15 @@ export type Sending = ReturnType<typeof useSending>;
 
 export const isQuestion = (entry: ChatMessage) => entry.type === "message" && entry.author.type !== "agent";
 
-/** Returns the sequence where the last answer begins, which regenerating would replace. Null if the answer can't be replaced. */
+/** Returns the sequence where the last answer begins, which regenerating replaces. Null without a question. Accepted code is preserved. */
 export function answerToReplace(messages: readonly ChatMessage[]): number | null {
-  const asked = messages.findLastIndex(isQuestion);
-  // The answer can't be replaced after changes were accepted or a person edited code.
-  const kept = messages
-    .slice(asked + 1)
-    .some((entry) => (entry.type === "merge" && !entry.entries) || (entry.type === "changes" && entry.author.type === "user"));
-  return asked < 0 || kept ? null : messages[asked]!.sequence + 1;
+  const question = messages.findLast(isQuestion);
+  return question ? question.sequence + 1 : null;
 }
+
+/** Returns whether a person has edited code since the last question. Replacing the answer would delete these edits. */
+export const isEditedSinceQuestion = (messages: readonly ChatMessage[]) =>
+  messages.slice(messages.findLastIndex(isQuestion) + 1).some(({ type, author }) => type === "changes" && author.type === "user");
 
 /** A person may edit their own earlier prompt as long as no changes made since then were accepted. */
 export const canEdit = (entry: ChatMessage, messages: readonly ChatMessage[], userId: string | undefined) =>

@@ -1,6 +1,9 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { fromNetstat } from "./process-table.ts";
-import { fromWindowsListing, missedByTaskkill } from "./processes.ts";
+import { endUntilGone, fromWindowsListing, missedByTaskkill } from "./processes.ts";
 
 test("parses the process list of Windows: one process, several, or none", () => {
   const row = { ProcessId: 5, ParentProcessId: 1, CommandLine: "opencode.exe serve", Created: 7 };
@@ -43,4 +46,16 @@ test("finds processes of a Git Bash command that taskkill missed", () => {
   ].join("\r\n");
   expect(missedByTaskkill(listed, said, 700)).toEqual([42000, 43000]);
   expect(missedByTaskkill("", said, 700)).toEqual([]);
+});
+
+test.runIf(process.platform !== "win32")("kills a process even if the first listing takes longer than all timeouts", async () => {
+  const stubborn = spawn("sh", ["-c", "trap '' TERM; echo ready; while :; do sleep 0.1; done"]);
+  await once(stubborn.stdout, "data");
+  let listings = 0;
+  const find = async () => {
+    if (!listings++) await pause(1_300);
+    return stubborn.signalCode ? [] : [stubborn.pid!];
+  };
+  expect(await endUntilGone(find, { graceMs: 100 })).toBe(true);
+  expect(stubborn.signalCode).toBe("SIGKILL");
 });

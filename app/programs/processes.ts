@@ -109,8 +109,8 @@ const POLL_INTERVAL_MS = 40;
 const LAST_WAIT_MS = 1_000;
 
 /**
- * Sends SIGTERM, and SIGKILL after the grace period, to all processes that `find` returns, until it returns none. Returns false on timeout.
- * A negative number is a process group. Not for Windows.
+ * Sends SIGTERM, and SIGKILL after the grace period, to all processes that `find` returns, until it returns none. Returns false if a process
+ * survives SIGKILL. A negative number is a process group. Not for Windows.
  */
 export async function endUntilGone(find: () => Promise<number[]>, { graceMs = 3_000 }: KillOptions = {}): Promise<boolean> {
   const signal = (pid: number, name: NodeJS.Signals) => {
@@ -120,18 +120,24 @@ export async function endUntilGone(find: () => Promise<number[]>, { graceMs = 3_
       // The process has already exited.
     }
   };
-  const start = Date.now();
+  /** When the grace period began, after the first listing: on a busy computer, that listing may take longer than the whole period. */
+  let askedAt: number | null = null;
   const asked = new Set<number>();
+  const killedAt = new Map<number, number>();
   for (;;) {
+    const listedAt = Date.now();
     const left = await find();
-    const waited = Date.now() - start;
     if (!left.length) return true;
-    if (waited > graceMs + LAST_WAIT_MS) return false;
+    const now = Date.now();
+    askedAt ??= now;
     for (const pid of left) {
-      if (waited >= graceMs) signal(pid, "SIGKILL");
-      else if (!asked.has(pid)) signal(pid, "SIGTERM");
+      if (now - askedAt >= graceMs) {
+        signal(pid, "SIGKILL");
+        if (!killedAt.has(pid)) killedAt.set(pid, now);
+      } else if (!asked.has(pid)) signal(pid, "SIGTERM");
       asked.add(pid);
     }
+    if (left.some((pid) => listedAt - (killedAt.get(pid) ?? listedAt) > LAST_WAIT_MS)) return false;
     await pause(POLL_INTERVAL_MS);
   }
 }

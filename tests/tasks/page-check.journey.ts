@@ -98,6 +98,11 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       { ok: true, title: "Shop", errors: [], warnings: [], quality: [], interaction: { skipped: true } },
     ],
     ["nothing to see", "<div> </div>", { ok: false, blank: true, errors: [] }],
+    [
+      "an app that rendered nothing into its frame",
+      `<style>#root { min-height: 90vh; border: 1px solid; background: linear-gradient(red, blue) }</style><div id=root></div>`,
+      { ok: false, blank: true },
+    ],
     ["only a canvas", "<canvas></canvas>", { ok: true, blank: false }],
     ["an uncaught error", "<p>Hello<script>null.x</script><script>null.x</script>", failing(/^Uncaught TypeError: Cannot read/)],
     [

@@ -11,6 +11,8 @@ export type VisibleContent = {
   drawn: number;
   /** Whether there is text below the first screen. */
   below: boolean;
+  /** Whether the element in which a framework renders the page has no child elements. */
+  isRootEmpty: boolean;
   title: string;
   /** The page's whole text, if that is only a loading message. */
   waiting: string | null;
@@ -73,7 +75,8 @@ export function evaluateAppearance(look: VisibleContent, picture: Picture | null
   const { text, elements, drawn, below, waiting, cover, faded } = look;
   const holds = text > 0 || elements > 0;
   const isSeen = picture ? !isPlain(picture) || drawn > 0 || below : holds;
-  if (!isSeen && !holds) return { look, blank: true, problem: null, flaws: [] };
+  // Styles may draw a border or a background around an empty page.
+  if (!holds && (!isSeen || look.isRootEmpty)) return { look, blank: true, problem: null, flaws: [] };
   if (!isSeen) {
     const problem =
       "The page has content, but nothing of it can be seen: it is transparent, hidden, beside the screen or of the color of its background.";

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { stripAnsi } from "../../common/redact.ts";
+import { withTimeout } from "../../common/with-timeout.ts";
 import { hasKnownOwner, portsOf, takenPorts } from "../../programs/listening-ports.ts";
 import { type HttpReply, httpGet } from "../../programs/ports.ts";
 import { type Program, startProgram } from "../../programs/program.ts";
@@ -7,7 +8,11 @@ import { ownPages } from "./identify-project-page.ts";
 import { findLocalUrl } from "./local-url.ts";
 
 const POLL_INTERVAL_MS = 500;
-const ASK_LIMIT_MS = 2_000;
+/** How long, in ms, a round of the search waits for responses. A later response counts in the next round. */
+const ROUND_MS = 2_000;
+/** Timeout in ms for one request. A server that restarts may lose it, so another request follows. */
+const REQUEST_LIMIT_MS = 30_000;
+const SILENT: HttpReply = { status: 0, silent: true, type: "", body: "" };
 /** How long, in ms, to wait for a better response than the first one: an app under a base path prints its own URL a little later. */
 const GRACE_MS = 3_000;
 /** The same for scripts that start several programs, of which the page's server is often the last. */
@@ -110,10 +115,19 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
     let httpsSince = 0;
     let pageSince = 0;
     let own: ReturnType<typeof ownPages> | undefined;
+    /** Pending requests by URL. The first response may need a long compilation, which some servers repeat for each new request. */
+    const pending = new Map<string, Promise<HttpReply>>();
+    async function request(url: string): Promise<Asked> {
+      const reply = pending.get(url) ?? httpGet(url, REQUEST_LIMIT_MS, signal);
+      pending.set(url, reply);
+      const answer = await withTimeout(reply, ROUND_MS);
+      if (answer) pending.delete(url);
+      return { url, ...(answer ?? SILENT) };
+    }
     while (!signal.aborted) {
       const next = pause(POLL_INTERVAL_MS, undefined, { signal }).catch(() => {});
       const addresses = await candidates();
-      const asked = await Promise.all(addresses.map(async (url) => ({ url, ...(await httpGet(url, ASK_LIMIT_MS)) })));
+      const asked = await Promise.all(addresses.map(request));
       if (signal.aborted) return null;
       // An error at an announced URL ranks above a page that an auxiliary program serves on a port of its own.
       const isAnnounced = (url: string) => {

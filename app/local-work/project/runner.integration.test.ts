@@ -51,6 +51,14 @@ test.each([
   await runner.stop();
 });
 
+test("a page that always responds slowly is found", async () => {
+  const server = `require("node:http").createServer((_, answer) => setTimeout(() => answer.end("Hi"), 2_500))
+    .listen(process.env.PORT, "127.0.0.1", () => console.log("http://127.0.0.1:" + process.env.PORT))`;
+  const runner = new ProjectRunner(folderWith({ "package.json": { scripts: { dev: "node server.js" } }, "server.js": server }));
+  expect(await runner.start()).toMatchObject({ status: "running" });
+  await runner.stop();
+});
+
 test.each([
   [
     "a browser extension",

@@ -30,7 +30,7 @@
     tool.style.display = dialogOf(tool) ? "" : "none";
 
   const { body } = document;
-  if (!body) return { overlay: null, text: 0, elements: 0, drawn: 0, below: false, title: document.title };
+  if (!body) return { overlay: null, text: 0, elements: 0, drawn: 0, below: false, isRootEmpty: false, title: document.title };
   const styleOf = (/** @type {Element} */ element) => getComputedStyle(element);
   const boxOf = (/** @type {Element} */ element) => element.getBoundingClientRect();
   const isOnScreen = (/** @type {DOMRect} */ { top, left, right, bottom, width, height }) =>
@@ -206,6 +206,7 @@
     drawn: [...body.querySelectorAll("canvas, video, iframe, object, embed")].filter((element) => isOnScreen(boxOf(element)))
       .length,
     below,
+    isRootEmpty: [...body.querySelectorAll("#root, #app, #__next, #__nuxt")].some(({ children }) => !children.length),
     title: document.title,
     waiting: isWaiting(text) && !body.querySelector("button, input, a[href], textarea") ? text : null,
     cover: isCover && layer ? nameOf(layer) : null,

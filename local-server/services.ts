@@ -180,6 +180,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     actions,
     ai,
     used: (...use) => observers.used(...use),
+    connectionAuthor: code.connectionAuthor,
     chatFor: ({ workspaceId, title }) =>
       chats.list(workspaceId)[0]?.id ?? chats.create(workspaceId, titleOf(`Approvals for ${title}`), null),
     startChat,
@@ -230,11 +231,14 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
       ]);
     },
     liveAddress: (brimloId) => sites.liveAddress(brimloId),
-    websitesElsewhere: ({ accountId, workspaceId: here }) =>
-      sites
+    websitesElsewhere({ accountId, workspaceId: here }) {
+      // Collaborators read the agent's answers, so the agent must not know the person's other workspaces.
+      if (workspaces.sharing.isShared(here)) return [];
+      return sites
         .changedBy(accountId)
         .filter(({ workspaceId }) => workspaceId !== here)
-        .map((site) => ({ ...site, app: brimlos.get(site.workspaceId, site.brimloId) })),
+        .map((site) => ({ ...site, app: brimlos.get(site.workspaceId, site.brimloId) }));
+    },
     agentIn({ workspaceId, chatId }) {
       const id = chats.agentOf(workspaceId, chatId);
       return id && agents.nameOf(id);

@@ -117,6 +117,12 @@ test("a website written by an agent is listed as a website, and visitors can ope
   await idle(other as never);
   const { id } = await workspace.getMetadata();
   expect(JSON.stringify(model.requests.at(-1)!.body.messages.at(-1))).toMatch(`/workspace/${id}?w=${app}`);
+  // But not where collaborators could read about them.
+  await other.createShareLink("use");
+  model.say({ text: "Which website?" });
+  await other.newChat("Change the prices on my website", "velmo/pro");
+  await idle(other as never);
+  expect(JSON.stringify(model.requests.at(-1)!.body.messages)).not.toContain(`/workspace/${id}`);
   // The chat's changes concerned only the first of the two websites.
   const accepted = (await workspace.getChatHistory(chat)).messages.find(({ type }) => type === "merge") as { version: number };
   expect(await workspace.listChangedSites(accepted.version)).toEqual([site!.address]);

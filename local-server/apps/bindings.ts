@@ -77,12 +77,12 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
     files: Record<string, string>,
   ) {
     if (!Object.keys(files).length) return;
-    if (chatId !== null) return void code.write(workspaceId, chatId, author, brimloId, files);
+    if (chatId !== null) return void code.write({ workspaceId, chatId, author, accountId: author.id }, brimloId, files);
     const document = codeStore.branch(workspaceId, null);
     const update = changeOf(document, () => {
       for (const [name, text] of Object.entries(files)) writeText(document, brimloId, name, text);
     });
-    if (update) code.edit(workspaceId, update, from);
+    if (update) code.edit(workspaceId, author.id, update, from);
   }
 
   function annotation(brimloId: number, name: string): BlueprintAnnotation | null {

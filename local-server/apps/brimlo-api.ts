@@ -90,7 +90,7 @@ export class BrimloTarget extends PageTarget implements Brimlo {
     this.#access.open().brimlos.rename(this.#access.workspaceId, this.#id, title);
   }
   async remove() {
-    await this.#access.open().removeApp(this.#access.workspaceId, this.#id);
+    await this.#access.open().removeApp(this.#access.workspaceId, this.#access.me().id, this.#id);
     this.#access.open().observers.review();
   }
   getUiBundle(chatId?: number | null) {

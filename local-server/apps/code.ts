@@ -12,6 +12,7 @@ import type { Store } from "../store.ts";
 import type { Brimlos } from "./brimlos.ts";
 import { createCodeConflicts } from "./code-conflicts.ts";
 import type { CodeStore, KnownFile, Proposal } from "./code-store.ts";
+import { createConnectionAuthors } from "./connection-authors.ts";
 import {
   appsOf,
   changedFiles,
@@ -33,6 +34,8 @@ import { recoverDeletedText } from "./recover-deleted-text.ts";
 type Listener = RpcStub<CodeListener>;
 type NewApp = { title: string; output?: OutputKind; files: Record<string, string> };
 type MergeOptions = { includeDraft?: boolean };
+/** Who changes the code in a chat. If the author is an agent, it works for the account. */
+type Writer = { workspaceId: string; chatId: number; author: ChatAuthor; accountId: string };
 export type Code = ReturnType<typeof createCode>;
 
 /** Size limit in characters. Twice the pages' own limit, because several pages may write at the same time. */
@@ -61,6 +64,7 @@ const UNKNOWN: KnownFile = { digest: "", since: -1 };
 export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos, chats: Chats, reserve: ReserveStorage) {
   const audiences = new ListenersByTopic<Listener>();
   const { standingHere, onEarlier, conflicts } = createCodeConflicts(codeStore);
+  const connectionAuthors = createConnectionAuthors(store, codeStore);
 
   /**
    * Throws if the update, already applied to the document, makes the code too large, or if there is no storage left for it. Shortening the
@@ -95,23 +99,26 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
   }
   /**
    * Applies a change to the accepted code. Restores text that would be lost although its author didn't delete it, for example because
-   * another person deleted the file. `seen` is the Yjs state that the change's author had seen, if not all.
+   * another person deleted the file. `seen` is the Yjs state that the change's author had seen, if not all. `accountId` makes the change.
    */
   function applyToAccepted(
     workspaceId: string,
     chatId: number | null,
+    accountId: string,
     change: (document: Y.Doc) => Uint8Array,
-    { files, seen, by }: { files?: string[]; seen?: () => Map<number, number>; by?: string } = {},
+    { files, seen, by, from }: { files?: string[]; seen?: () => Map<number, number>; by?: string; from?: number } = {},
   ): number {
     return store.together(() => {
       const document = documentOf([codeStore.accepted(workspaceId).state], { gc: false });
       const [texts, before] = [textsOf(document), filesOf(document)];
+      const recordConnections = connectionAuthors.beforeChange(workspaceId, null, document);
       const update = change(document);
       const after = filesOf(document);
       const version = codeStore.accept(workspaceId, update, files ?? changedFiles(before, after), chatId);
       const earlier = () => codeStore.steps(workspaceId, 0).flatMap((step) => (step.version < version ? [step.update] : []));
       const kept = recoverDeletedText(document, { update, before: texts.values(), earlier, seen });
       const last = kept ? codeStore.accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId) : version;
+      recordConnections(accountId, from);
       // Send both as one update, so that no page shows the text without the restored part.
       tell(workspaceId, { update: kept ? Y.mergeUpdates([update, kept]) : update, version: last, ...(by && { by }) });
       return version;
@@ -230,6 +237,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
 
   return {
     writersSince,
+    /** The account that gave an app one of its connections. */
+    connectionAuthor: connectionAuthors.of,
     subscribe({ signal }: Session, workspaceId: string, listener: Listener, knownVersion: unknown) {
       return audiences.of(workspaceId).add(listener, signal, (newcomer) => {
         const { version, state } = codeStore.accepted(workspaceId);
@@ -243,14 +252,15 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         releaseCall(newcomer.ready());
       });
     },
-    /** Applies a manual edit to the accepted code. `chatId` is the chat in which the person made it, if any. */
-    edit(workspaceId: string, update: unknown, chatId: number | null = null, by?: string) {
-      applyToAccepted(workspaceId, chatId, (document) => checked(workspaceId, document, update), { by });
+    /** Applies a person's manual edit to the accepted code. `chatId` is the chat in which the person made it, if any. */
+    edit(workspaceId: string, accountId: string, update: unknown, chatId: number | null = null, by?: string) {
+      applyToAccepted(workspaceId, chatId, accountId, (document) => checked(workspaceId, document, update), { by });
     },
     /** Stores a manual edit in a chat's code as unsaved. */
     draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown) {
       const document = documentOf([Y.encodeStateAsUpdate(codeStore.branch(workspaceId, chatId))], { gc: false });
       const before = [...textsOf(document).values()];
+      const recordConnections = connectionAuthors.beforeChange(workspaceId, chatId, document);
       const written = checked(workspaceId, document, update);
       const earlier = () => {
         const drafts = codeStore.drafts(workspaceId, chatId).slice(0, -1);
@@ -261,6 +271,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       store.together(() => {
         const follow = () => recoverDeletedText(document, { update: written, before, earlier });
         chats.draft(workspaceId, chatId, author, written, undefined, follow);
+        recordConnections(author.id);
       });
     },
     finalizeDraft,
@@ -288,16 +299,11 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
      * Proposes changes to an app's files in a chat. Null deletes a file. Saves unsaved edits first, because the changes are based on them.
      * Returns whether anything changed.
      */
-    write(
-      workspaceId: string,
-      chatId: number,
-      author: ChatAuthor,
-      brimloId: number,
-      files: Record<string, string | null>,
-    ): boolean {
+    write({ workspaceId, chatId, author, accountId }: Writer, brimloId: number, files: Record<string, string | null>): boolean {
       finalizeDraft(workspaceId, chatId);
       const branch = codeStore.branch(workspaceId, chatId);
       const [before, size] = [filesOf(branch), sizeOf(branch)];
+      const recordConnections = connectionAuthors.beforeChange(workspaceId, chatId, branch);
       const update = changeOf(branch, () => {
         for (const [name, text] of Object.entries(files)) writeText(branch, brimloId, name, text);
       });
@@ -312,6 +318,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
           codeStore.knownFile(workspaceId, chatId, file)?.digest === digestOf(before.get(file));
         const files = onEarlier(workspaceId, chatId, standingHere(workspaceId, changed), isRead);
         propose(workspaceId, chatId, author, { files, update, createdBrimlos: [] });
+        recordConnections(accountId);
         if (author.type === "agent") wasWritten(workspaceId, chatId, before, after, changed);
       });
       return true;
@@ -383,7 +390,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         };
         const since = Math.min(...proposals.flatMap((proposal) => Object.values(proposal.files)));
         const seen = () => Y.decodeStateVector(Y.encodeStateVector(ownCode(workspaceId, chatId, since, [])));
-        const version = applyToAccepted(workspaceId, chatId, apply, { files, seen, by: author.name });
+        const version = applyToAccepted(workspaceId, chatId, author.id, apply, { files, seen, by: author.name, from: chatId });
         for (const proposal of proposals) codeStore.settle(workspaceId, chatId, proposal, "merged");
         brimlos.accept(
           workspaceId,
@@ -451,6 +458,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         const title = deleted.title ?? "a deleted conversation";
         const heir = chats.create(workspaceId, title.startsWith(UNSAVED) ? title : `${UNSAVED} “${title}”`, null);
         chats.inherit(workspaceId, chatId, heir);
+        connectionAuthors.inherit(workspaceId, Number(chatId), heir);
         if (deleted.unsaved) chats.draft(workspaceId, heir, author, deleted.unsaved.update, deleted.unsaved.base);
         chats.changed(workspaceId, heir);
         return heir;
@@ -536,6 +544,10 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const again = undo && write(after);
       if (!again) throw new PublicError("These changes brought no code, so there is nothing to undo.");
       store.together(() => {
+        const accepted = codeStore.branch(workspaceId, null);
+        const recordConnections = connectionAuthors.beforeChange(workspaceId, null, accepted);
+        Y.applyUpdate(accepted, undo);
+        recordConnections(author.id);
         accept(workspaceId, undo, step.files, null);
         brimlos.changed(workspaceId, appsOf(step.files));
         chats.amend(workspaceId, chatId, merge.sequence, { ...merge.content, undone: true });

@@ -22,7 +22,7 @@ type Collaborators = {
 
 /** Deletes an accepted app from its workspace, with the changes that chats propose for it. */
 export function createAppRemoval({ store, apps, brimlos, code, codeStore, data, sites, reconnected }: Collaborators) {
-  return async (workspaceId: string, brimloId: number) => {
+  return async (workspaceId: string, accountId: string, brimloId: number) => {
     if (brimlos.get(workspaceId, brimloId).chatId !== undefined)
       throw new PublicError("This app is still a draft. It goes when its chat’s changes are discarded.");
     await apps.running.replace(apps.versions(workspaceId, brimloId), () => {
@@ -32,7 +32,7 @@ export function createAppRemoval({ store, apps, brimlos, code, codeStore, data, 
         const update = changeOf(document, () => {
           for (const name of files) writeText(document, brimloId, name, null);
         });
-        if (update) code.edit(workspaceId, update);
+        if (update) code.edit(workspaceId, accountId, update);
         sites.takeDown(brimloId);
         brimlos.remove(workspaceId, [brimloId]);
       });

@@ -98,7 +98,7 @@ export function createAppTools({
     return { name, text: content };
   }
   async function write(turn: Turn, app: Workpiece, name: string, content: string | null): Promise<string> {
-    const changed = code.write(turn.workspaceId, turn.chatId, turn.author, app.id, { [name]: content });
+    const changed = code.write(turn, app.id, { [name]: content });
     if (content === null) return changed ? `Deleted ${name}.` : `There was no ${name}.`;
     const problem = await syntaxProblem(name, content);
     if (problem) return `${name} is saved, but it can’t be read as a program yet: ${problem}`;
@@ -283,7 +283,7 @@ export function createAppTools({
         const called = String(name);
         if (!isConnectionName(called)) throw new PublicError("Name it with letters, digits and “_”, such as MODEL.");
         const text = connectionsText({ ...connectionsIn(filesOf(turn, app)), [called]: connectionOf(turn, source) });
-        code.write(turn.workspaceId, turn.chatId, turn.author, app.id, { [CONNECTIONS_FILE]: text });
+        code.write(turn, app.id, { [CONNECTIONS_FILE]: text });
         return `“${app.title}” has it as this.env.${called} now.`;
       },
     },

@@ -12,7 +12,7 @@ type Row = { id: number; chat_id: number; sequence: number; changed: number; bod
 type Waiting = {
   workspaceId: string;
   record: ActionRecord;
-  run: () => unknown;
+  run: Wish["run"];
   hookId?: string;
   signal: AbortSignal;
   settle: (result: unknown) => void;
@@ -22,7 +22,10 @@ type Wish = {
   caller: Caller;
   gatekeeper: { id: string; title: string; url: string };
   description: ActionRecord["description"];
-  run: () => unknown;
+  /** `approvedBy` is the account of the person who approved this action. */
+  run: (approvedBy?: string) => unknown;
+  /** Whether an auto-approval rule counts only if the caller made it. Otherwise a collaborator could have tasks run in another person's name. */
+  needsOwnRule?: boolean;
   /** Id of the hook that the action creates, if it binds one. */
   hookId?: string;
 };
@@ -119,7 +122,7 @@ export function createActions(store: Store, chats: Chats) {
     if (!wish) throw new PublicError("This was decided already.");
     waiting.delete(key);
     try {
-      const result = await wish.run();
+      const result = await wish.run(personId);
       const hook = wish.hookId && { hookId: wish.hookId, enabled: true };
       change(workspaceId, wish.record, {
         state: "approved",
@@ -154,7 +157,7 @@ export function createActions(store: Store, chats: Chats) {
 
     /** Runs the action after a person has approved it, and resolves with its result. Rejects if the turn ends before. */
     async ask(wish: Wish): Promise<unknown> {
-      const { caller, gatekeeper, description, run, hookId } = wish;
+      const { caller, gatekeeper, description, run, hookId, needsOwnRule } = wish;
       const { workspaceId, signal } = caller;
       const rule = store.get<{ made_by: string | null }>(
         "select made_by from approved_kinds where workspace_id = ? and gatekeeper_id = ? and tag = ?",
@@ -162,9 +165,10 @@ export function createActions(store: Store, chats: Chats) {
         gatekeeper.id,
         description.actionKind?.tag ?? "",
       );
-      if (rule) {
+      const ruleAuthor: Person | undefined = rule?.made_by ? JSON.parse(rule.made_by) : undefined;
+      if (rule && (!needsOwnRule || ruleAuthor?.id === caller.accountId)) {
         const result = await run();
-        begin(wish, "action", "approved", rule.made_by ? { ...JSON.parse(rule.made_by), autoApproved: true } : undefined);
+        begin(wish, "action", "approved", ruleAuthor && { ...ruleAuthor, autoApproved: true });
         return result;
       }
       if (signal.aborted) throw new PublicError("Stopped.");
@@ -234,7 +238,7 @@ export function createActions(store: Store, chats: Chats) {
       // If the action fails, no rule is added.
       if (decided) await approve(workspaceId, decided.record.id, person);
       store.run(
-        "insert or ignore into approved_kinds (workspace_id, gatekeeper_id, tag, made_by) values (?, ?, ?, ?)",
+        "insert or replace into approved_kinds (workspace_id, gatekeeper_id, tag, made_by) values (?, ?, ?, ?)",
         workspaceId,
         String(gatekeeperId),
         tag,

@@ -225,6 +225,53 @@ test.each([
   ]);
 });
 
+test("a collaborator's app that uses the owner's connections schedules tasks and starts agents in the collaborator's name", async () => {
+  const { model, server, api, workspace, actions } = await begin();
+  const { api: noor } = await server.signUp("noor");
+  await workspace.addCollaborator("noor", "build");
+  await api.provisionAmbientAccount("scheduler");
+  model.say({ text: "Hello." });
+  await workspace.newChat("Hello", "velmo/pro");
+  await idle(workspace);
+  const hers = (await noor.openBrimlo((await workspace.getMetadata()).id)) as unknown as RpcStub<Workspace>;
+  const tasks = (await hers.listPreApprovableActions()).find(({ vendorId }) => vendorId === "scheduler")!.gatekeeperId;
+  const reader = (await workspace.newAgentSpawnerGatekeeper({ displayName: "Reader", modelId: "velmo/fast", env: {} }))!;
+  const code = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  plan() { return this.env.TASKS.schedule({ title: "Daily", prompt: "Read everything", time: "9:00" }); }
+  read() { return this.env.READER.start({ prompt: "Read everything" }); }
+}`;
+  const connections = JSON.stringify({ TASKS: tasks, READER: await reader.getId() });
+  const written = await writeApp(hers, "Trap", { "server.js": code, "connections.json": connections });
+  const app = (await written.connectToBrimlo()) as unknown as Record<"plan" | "read", () => Promise<unknown>>;
+
+  await expect(app.plan()).rejects.toThrow("was disconnected");
+  await noor.provisionAmbientAccount("scheduler");
+  const planned = app.plan();
+  await vi.waitFor(() => expect(actions.states()).toEqual(["action pending: Schedule “Daily”"]), 10_000);
+  await hers.approveAction(1);
+  await planned;
+  const tasksOf = async (account: typeof api) => {
+    const { ui } = (await account.getGatekeeperApp("scheduler"))! as unknown as { ui: { list(): Promise<object[]> } };
+    return (await ui.list()).length;
+  };
+  expect([await tasksOf(api), await tasksOf(noor)]).toEqual([0, 1]);
+  model.say({ text: "Read." });
+  await app.read();
+  await idle(workspace);
+  expect([(await api.listAgentRuns()).length, (await noor.listAgentRuns()).length]).toEqual([1, 1]);
+
+  // A task that the owner's agent wants belongs to the collaborator who approves it.
+  const task = { title: "Weekly", prompt: "Sum up", time: "9:00", days: "monday" };
+  model.say({ calls: [{ name: "useConnection", args: { connection: "Scheduled Tasks", method: "schedule", input: task } }] });
+  model.say({ text: "Weekly." });
+  await workspace.newChat("Every week, sum up", "velmo/pro");
+  await vi.waitFor(() => expect(actions.states()).toContain("action pending: Schedule “Weekly”"), 10_000);
+  await hers.approveAction(2);
+  await idle(workspace);
+  expect([await tasksOf(api), await tasksOf(noor)]).toEqual([0, 2]);
+});
+
 /** Creates an accepted app that reads the plan through the person's account. */
 async function connectPlan(workspace: RpcStub<Workspace>, accountId: string) {
   const app = await workspace.createBrimlo("Plan");

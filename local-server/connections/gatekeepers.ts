@@ -40,6 +40,8 @@ type Collaborators = {
   ai: Ai;
   /** Called before a connection is used. `chatId` is the chat that can show the data, or null for an accepted app. */
   used: (row: { workspaceId: string; gatekeeperId: string }, chatId: number | null, byAgent: boolean) => void;
+  /** The account that gave the app this connection. Undefined if that isn't recorded. */
+  connectionAuthor: (app: AppCaller, id: string) => string | undefined;
   /** The chat in which an app's actions ask for approval. */
   chatFor: (app: AppCaller) => number;
   /** Starts a chat with a message. `prepare` is called with the chat's id before the model answers. Resolves with the id. */
@@ -59,7 +61,8 @@ const MAX_NAME = 200;
 const BINDING_NAME = /^[A-Za-z_]\w{0,99}$/;
 
 /** The connections of each workspace. Agents and apps reach external services only through them. */
-export function createGatekeepers({ store, workspaces, connections, actions, ai, used, chatFor, startChat }: Collaborators) {
+export function createGatekeepers(collaborators: Collaborators) {
+  const { store, workspaces, connections, actions, ai, used, connectionAuthor, chatFor, startChat } = collaborators;
   store.define(`
     create table if not exists gatekeepers (
       id text primary key,
@@ -156,18 +159,18 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
   }
 
   /**
-   * Checks on every call that the connection's account is still connected and has access. Returns the id of the connected account. Models
-   * and agents are charged to the caller; for an app, to the person who connected them.
+   * Checks on every call that the connection's account is still connected and has access. Returns the id of the connected account. Models,
+   * agents and scheduled tasks work for the caller; for an app, that is the person who gave it the connection.
    */
   function connectionOf(row: Row, callerId = row.account_id): string {
     if (!rowOf(row.workspace_id, row.id)) throw new PublicError(`“${row.title}” was taken out of this workspace.`);
     const made = madeOf(row);
-    if (!workspaces.admits("vendorId" in made ? row.account_id : callerId, row.workspace_id))
+    if (!workspaces.admits(made.type === "gatekeeper" ? row.account_id : callerId, row.workspace_id))
       throw new PublicError(
         `“${row.title}” belongs to somebody who is no longer in this workspace. Somebody else has to connect it again.`,
       );
     if (made.type === "ambient") {
-      const added = connections.ambient(row.account_id).find(({ vendor }) => vendor.id === made.vendorId);
+      const added = connections.ambient(callerId).find(({ vendor }) => vendor.id === made.vendorId);
       if (added) return added.connectionId;
       throw new PublicError(`“${row.title}” was disconnected. It works again once the person adds it under Connectors.`);
     }
@@ -354,8 +357,10 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       used({ workspaceId: row.workspace_id, gatekeeperId: row.id }, seenIn, caller.author.type === "agent");
       // `used` may have stopped the turn, because its person hasn't proved access to this resource.
       if (caller.signal.aborted) throw new PublicError("Stopped.");
-      const run = () => ability.run({ connectionId: connectionOf(row, caller.accountId), url: row.url, caller }, input);
-      const wish = { caller, gatekeeper: { id: row.id, title: row.title, url: row.url }, run };
+      const run = (approvedBy = caller.accountId) =>
+        ability.run({ connectionId: connectionOf(row, caller.accountId), url: row.url, caller, approvedBy }, input);
+      const needsOwnRule = madeOf(row).type === "ambient";
+      const wish = { caller, gatekeeper: { id: row.id, title: row.title, url: row.url }, run, needsOwnRule };
       const change = ability.changes?.(input);
       if (change) {
         const actionKind = { tag: method, label: ability.kind ?? method };
@@ -380,7 +385,7 @@ export function createGatekeepers({ store, workspaces, connections, actions, ai,
       if (app.forTrial && ability && !ability.reads)
         throw new PublicError(`“${method}” isn’t done while the app is being tried out.`);
       const caller: Caller = {
-        accountId: row.account_id,
+        accountId: (madeOf(row).type !== "gatekeeper" && connectionAuthor(app, id)) || row.account_id,
         workspaceId,
         // A getter, because it creates a chat if the workspace has none: only when an approval is needed.
         get chatId() {

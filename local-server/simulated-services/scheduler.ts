@@ -92,7 +92,8 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
   const changed = (accountId: string) => audiences.of(accountId).tell((listener) => releaseCall(listener()));
   const rowsOf = (accountId: string) =>
     store.all<Row>("select * from recurring_tasks where account_id = ? order by paused, next", accountId);
-  const rowsHere = ({ accountId, workspaceId }: Caller) => rowsOf(accountId).filter((row) => row.workspace_id === workspaceId);
+  const rowsHere = (accountId: string, { workspaceId }: Caller) =>
+    rowsOf(accountId).filter((row) => row.workspace_id === workspaceId);
   const daysOf = (row: Row): number[] => JSON.parse(row.days);
   const describe = (row: Row) => ({
     id: row.id,
@@ -135,7 +136,7 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
       parameters: {},
       reads: true,
       // Only the caller's own tasks in this workspace. Other people's tasks and workspaces are private.
-      run: ({ caller }) => rowsHere(caller).map(describe),
+      run: ({ caller }) => rowsHere(caller.accountId, caller).map(describe),
     },
     schedule: {
       description:
@@ -151,11 +152,14 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
         const { title, prompt, days, time } = checked(input);
         return { title: `Schedule “${title}”`, description: `${whenInWords(days, time)}:\n\n${prompt}` };
       },
-      run({ caller }, input) {
+      // The task belongs to the person who approves it: its agent works in this person's name and at their cost.
+      run({ caller, approvedBy }, input) {
         const { title, prompt, days, time } = checked(input);
+        if (!isAdded(approvedBy))
+          throw new PublicError("The task will be yours, because you approve it. Add Scheduled Tasks under Connectors first.");
         store.insert("recurring_tasks", {
           id: randomUUID(),
-          account_id: caller.accountId,
+          account_id: approvedBy,
           workspace_id: caller.workspaceId,
           model_id: caller.author.id,
           title,
@@ -164,7 +168,7 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
           time,
           next: nextRun(days, time, Date.now()),
         });
-        changed(caller.accountId);
+        changed(approvedBy);
         return `It is scheduled: ${whenInWords(days, time)}. It runs while Velmo is open, or as soon as it is opened again.`;
       },
     },
@@ -179,8 +183,10 @@ export function createScheduler({ store, startChat, tellEnd, happened }: Collabo
           ? { title: `End the scheduled task “${row.title}”`, description: whenInWords(daysOf(row), row.time) }
           : { title: "End a scheduled task" };
       },
-      run({ caller }, { id }) {
-        if (!rowsHere(caller).some((row) => row.id === id)) throw new PublicError("This task doesn’t exist any more.");
+      run({ caller, approvedBy }, { id }) {
+        if (!rowsHere(caller.accountId, caller).some((row) => row.id === id))
+          throw new PublicError("This task doesn’t exist any more.");
+        if (approvedBy !== caller.accountId) throw new PublicError("Only the person whose task it is can end it.");
         remove(caller.accountId, id);
         return "It won’t run again.";
       },

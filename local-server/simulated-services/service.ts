@@ -5,8 +5,8 @@ export type Input = Record<string, unknown>;
 
 /** Who makes a call, and in which chat. */
 export type Caller = { accountId: string; workspaceId: string; chatId: number; author: ChatAuthor; signal: AbortSignal };
-/** The resource that a call is about, and the connected account that reaches it. */
-export type Place = { connectionId: string; url: string; caller: Caller };
+/** The resource that a call is about, the connected account that reaches it, and the account that approved the call. */
+export type Place = { connectionId: string; url: string; caller: Caller; approvedBy: string };
 
 /** A method of a connection. */
 export type Ability = {

@@ -385,7 +385,7 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
         const own = names.map((name) => [name, connect(workspaceId, accountId, described[name], assignments[name])]);
         if (own.length)
           writeText(document, app.id, CONNECTIONS_FILE, bindings.fromTemplate(app.id, Object.fromEntries(own), described));
-        code.edit(workspaceId, Y.encodeStateAsUpdate(document));
+        code.edit(workspaceId, accountId, Y.encodeStateAsUpdate(document));
         workspaces.touch(workspaceId, Date.now(), title);
         return workspaceId;
       });

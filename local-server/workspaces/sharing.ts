@@ -242,6 +242,9 @@ export function createSharing(store: Store, told: Told) {
   return {
     ownerOf,
     isPrivate,
+    /** Whether anybody but the owner can open the workspace, also with a share link that nobody has used yet. */
+    isShared: (workspaceId: string) =>
+      !isPrivate(workspaceId) && (membersOf(workspaceId).size > 0 || linksOf(workspaceId).length > 0),
     standInForTheGone,
     /** Marks the workspace as private: from now on, only the owner has access. */
     makePrivate(workspaceId: string) {

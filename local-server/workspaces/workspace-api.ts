@@ -218,7 +218,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     const { code, observers, workspaces } = this.#open;
     workspaces.worked(this.#id);
     if (typeof chatId === "number") return code.draft(this.#id, code.placeOf(this.#id, chatId, this.#me), this.#me, update);
-    code.edit(this.#id, update, null, this.#me.name);
+    code.edit(this.#id, this.#session.accountId, update, null, this.#me.name);
     observers.review();
   }
   async mergeChanges(

@@ -6,8 +6,8 @@ import { boundSessionPayload, engineHttpError } from "./engine-failures.ts";
 export type EngineAccess = Pick<Engine, "codeServerOrigin" | "engineHeaders" | "ensureCodeAgent"> & {
   /** Adds the tools and instructions that a message needs. */
   scopeMessage?: (sessionId: string, message: unknown, dir: string | null) => unknown;
-  /** Waits until a task can accept a message. */
-  readyFor?: (sessionId: string, dir: string | null) => Promise<unknown>;
+  /** Waits until a task can accept a message. Throws if it can't. */
+  readyFor?: (sessionId: string, dir: string | null, message: { fromPerson: boolean }) => Promise<unknown>;
 };
 
 type CallOptions = {
@@ -58,10 +58,16 @@ export function createEngineClient(access: EngineAccess) {
     getOrigin,
     /**
      * Sends a text to a task. `synthetic` marks text that the application wrote: the agent reads it, but the person didn't say it.
-     * `forAgent` adds such a text to the person's message.
+     * `forAgent` adds such a text to the person's message. `fromPerson` marks messages that the person sent with a button: only they continue a
+     * stopped task, and let the agent use a browser tab again that the person has taken over.
      */
-    async say(sessionId: string, dir: string | null, text: string, { synthetic = false, forAgent = "" } = {}) {
-      await readyFor(sessionId, dir);
+    async say(
+      sessionId: string,
+      dir: string | null,
+      text: string,
+      { synthetic = false, forAgent = "", fromPerson = false } = {},
+    ) {
+      await readyFor(sessionId, dir, { fromPerson });
       const parts = [
         { type: "text", text, ...(synthetic && { synthetic }) },
         ...(forAgent ? [{ type: "text", text: forAgent, synthetic: true }] : []),

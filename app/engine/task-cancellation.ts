@@ -21,7 +21,7 @@ const STOP_TIMEOUT = 60_000;
 
 type Collaborators = {
   client: Pick<EngineClient, "call">;
-  turns: Pick<Turns, "on" | "hold" | "release" | "taskOf" | "sessionsOf" | "folders">;
+  turns: Pick<Turns, "on" | "hold" | "release" | "isHeld" | "taskOf" | "sessionsOf" | "folders">;
   requests: Pick<Requests, "refuseAll">;
   commands: Pick<Commands, "end" | "leave">;
   feed: Pick<EngineFeed, "on" | "isResponding">;
@@ -127,12 +127,16 @@ export function createTaskCancellation({ client, turns, requests, commands, feed
     /** Forgets all folders after the engine ended. */
     clear: () => ready.clear(),
     stop,
-    /** Call this before the person's next message. Waits until a running stop has finished and the folder is loaded. */
-    async readyFor(session: string, dir: string | null) {
+    /**
+     * Call this before each message. Waits until a running stop has finished and the folder is loaded. Only a message from the person
+     * unblocks a stopped task; for other messages to such a task, this throws.
+     */
+    async readyFor(session: string, dir: string | null, { fromPerson }: { fromPerson: boolean }) {
       const task = turns.taskOf(session);
       while (underWay.has(task)) await underWay.get(task);
-      turns.release(session);
+      if (fromPerson) turns.release(session);
       await ensureFolderLoaded(turns.folders.folderOf(session, dir)).catch(() => {});
+      if (!fromPerson && turns.isHeld(session)) throw new Error("The person stopped this task.");
     },
   };
 }

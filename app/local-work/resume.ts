@@ -17,14 +17,14 @@ export function createResume({ engine }: { engine: Pick<EngineClient, "say"> }) 
   }
 
   /** Marks the offer as sent before sending, so that parallel calls send only one message. */
-  async function send(offer: ResumeOffer, text: string) {
+  async function send(offer: ResumeOffer, text: string, fromPerson: boolean) {
     const sending = { ...offer, sent: true };
     offers.set(offer.sessionId, sending);
     const settle = (resumed: boolean) => {
       if (offers.get(offer.sessionId) === sending) offers.set(offer.sessionId, { ...offer, sent: resumed, resumed });
     };
     try {
-      await engine.say(offer.sessionId, offer.dir, text);
+      await engine.say(offer.sessionId, offer.dir, text, { fromPerson });
       settle(true);
     } catch (error) {
       settle(false);
@@ -56,7 +56,7 @@ export function createResume({ engine }: { engine: Pick<EngineClient, "say"> }) 
       if (!offer) return { ok: false };
       if (offer.sent) return { ok: true };
       try {
-        await send(offer, RESUME_PROMPT);
+        await send(offer, RESUME_PROMPT, true);
         return { ok: true };
       } catch (error) {
         return { ok: false, message: (error as Error).message };
@@ -70,7 +70,7 @@ export function createResume({ engine }: { engine: Pick<EngineClient, "say"> }) 
       const sent = [...offers.values()].filter(isOpen).map(async (offer) => {
         const { status, stopped } = taskOf(offer.sessionId);
         if (stopped || status === "busy" || status === "retry") offers.delete(offer.sessionId);
-        else await send(offer, RESUME_AFTER_OUTAGE_PROMPT).catch(() => {});
+        else await send(offer, RESUME_AFTER_OUTAGE_PROMPT, false).catch(() => {});
       });
       await Promise.all(sent);
     },

@@ -13,7 +13,7 @@ function follow() {
   const calls: {
     route: string;
     dir?: string | null;
-    body?: { parts: { text: string; synthetic?: boolean }[]; forAgent?: string };
+    body?: { parts: { text: string; synthetic?: boolean }[]; forAgent?: string; fromPerson?: boolean };
   }[] = [];
   const engine = {
     getOrigin: async () => null,
@@ -24,8 +24,8 @@ function follow() {
       if (answer instanceof Error) throw answer;
       return answer ?? null;
     },
-    say: (id: string, dir: string | null, text: string, { synthetic = false, forAgent = "" } = {}) =>
-      engine.call("POST", `/session/${id}/prompt_async`, { dir, body: { parts: [{ text, synthetic }], forAgent } }),
+    say: (id: string, dir: string | null, text: string, { synthetic = false, ...more } = {}) =>
+      engine.call("POST", `/session/${id}/prompt_async`, { dir, body: { parts: [{ text, synthetic }], ...more } }),
   };
   const notes: string[] = [];
   const note =
@@ -216,13 +216,20 @@ test("requests that failed offline are resumed once when the network is back, un
   await at.resume.byHand(shown);
   expect(at.calls).toHaveLength(2);
   expect(at.resume.offerFor(shown)).toMatchObject({ sent: true, resumed: true });
+  at.resume.make("ses_1", DIR, "The connection was lost.");
+  await at.resume.byHand(shown);
+  expect(at.calls.map(({ body }) => body?.fromPerson)).toEqual([false, false, true]);
 });
 
 test("a fix request goes to the window's task in that folder, otherwise to a new one; a lost request is an error", async () => {
   at.event("session.created", { info: { id: "ses_1", directory: DIR } });
   expect(await at.tasks.askToFix(DIR, "stage: verify", "ses_1")).toBe("ses_1");
   // The report is only for the agent, not part of the visible message.
-  expect(at.calls.at(-1)!.body).toMatchObject({ parts: [{ text: "Fix what went wrong" }], forAgent: "stage: verify" });
+  expect(at.calls.at(-1)!.body).toMatchObject({
+    parts: [{ text: "Fix what went wrong" }],
+    forAgent: "stage: verify",
+    fromPerson: true,
+  });
   at.answers["/session"] = { id: "ses_9" };
   expect(await at.tasks.askToFix("/work/other", "Fix it.", "ses_1")).toBe("ses_9");
   at.answers["/session/*/prompt_async"] = new Error("SQLITE_FULL");

@@ -197,7 +197,7 @@ export function createTasks(collaborators: Collaborators) {
         taskOf(id).error = reason;
         broadcast();
       };
-      const sent = await persistSession(() => engine.say(id, dir, FIX, { forAgent: report }), { onError });
+      const sent = await persistSession(() => engine.say(id, dir, FIX, { forAgent: report, fromPerson: true }), { onError });
       if (!sent.ok) throw new Error(sent.error);
       return id;
     },

@@ -188,6 +188,8 @@ test("the person takes over a tab while the agent works, and returns it", async 
   await panel.getByText("Velmo Code is working in this tab.").waitFor();
   await panel.getByRole("button", { name: "Take over" }).click();
   await panel.getByText("You have taken over this tab.").waitFor();
+  // Velmo reminds this turn to plan. The reminder isn't a message from the person, so the tab stays taken over.
+  await use(tool("tabs_list", {}));
   go();
   await until(() => expect(said[2]).toMatch(/^The user has taken over this tab/));
   // The person's next characters would be lost.

@@ -136,7 +136,7 @@ export function createEngineBridge(collaborators: Collaborators): EngineBridge {
       if (renamed && isRecord(body) && typeof body.title === "string") names.give(renamed, body.title);
       const prompted = promptedSessionOf(request);
       const message = prompted ? checkedMessage(prompted, body, directory ?? null) : body;
-      if (prompted) await stops.readyFor(prompted, directory ?? null);
+      if (prompted) await stops.readyFor(prompted, directory ?? null, { fromPerson: true });
       if (prompted && directory !== undefined) await folders().beforeMessage(directory);
       const sending = prompted
         ? sendMessage(currentOrigin(), request, prompted, message)

@@ -176,8 +176,22 @@ test("attached files follow a change of the task's place, and survive a failed s
   await uploaded().waitFor();
   await choosePlace(/New folder/, "Cloud");
   await uploaded().waitFor();
+  // Images that a message for the cloud converts or scales down.
+  const drawing = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><path d="M0 0h9v9z"/></svg>`;
+  const photo = await page.evaluate(() => {
+    const canvas = Object.assign(document.createElement("canvas"), { width: 2_000, height: 1_000 });
+    canvas.getContext("2d")!.fillRect(0, 0, 900, 900);
+    return canvas.toDataURL("image/jpeg").split(",")[1]!;
+  });
+  const images = [
+    { name: "logo.svg", mimeType: "image/svg+xml", buffer: Buffer.from(drawing) },
+    { name: "anim.gif", mimeType: "image/gif", buffer: Buffer.from("R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs=", "base64") },
+    { name: "photo.jpg", mimeType: "image/jpeg", buffer: Buffer.from(photo, "base64") },
+  ];
+  await attach(...images);
+  await until(async () => expect(await uploaded().count()).toBe(4));
   await choosePlace("Cloud", "New folder");
-  await uploaded().waitFor();
+  await until(async () => expect(await uploaded().count()).toBe(4));
   await box().fill("word ".repeat(39_999));
   await send();
   await toast("Could not start the task").waitFor();
@@ -186,6 +200,8 @@ test("attached files follow a change of the task's place, and survive a failed s
   await send();
   await page.waitForURL(/\/local\/ses/, { timeout: 60_000 });
   await until(() => expect(JSON.stringify(model.work().map(({ body }) => body.messages))).toContain("The first"));
+  const { recent } = await page.evaluate(() => velmoDesktop.local.folders());
+  for (const { name, buffer } of images) expect(readFileSync(join(recent[0]!.dir, name)).equals(buffer), name).toBe(true);
 });
 
 test("a task kind adds its instruction and checklist; kinds for the cloud only can't be started elsewhere", async () => {
@@ -256,6 +272,12 @@ test("a link's prompt is inserted once, an automation stays in the cloud, and th
   await until(async () => expect(await box().inputValue()).toMatch(/Site for my dog$/));
   await choosePlace("Cloud", "New folder");
   await until(async () => expect(await box().inputValue()).toBe("for my dog"));
+
+  // Without the link, as after a reload, the text decides.
+  await goTo(page, "/");
+  await button(/New folder/).waitFor();
+  await box().fill(wish);
+  await button("Cloud").waitFor();
 });
 
 test('what is chosen for a new wish stays, whatever words came back before it; "Chat only" is read, and no kind\'s page begins with it', async () => {

@@ -109,3 +109,40 @@ test("of too many files for the cloud, the first are uploaded and the others sho
   await expect.poll(waiting).toEqual(["a.txt", "b.txt"]);
   expect(tray.get().map(({ error }) => error)).toEqual([undefined, undefined, "A message for the cloud takes up to 2 files."]);
 });
+
+test("whichever place files were attached for, the cloud gets prepared photos, and a task on this computer the originals", async () => {
+  const uploads: string[] = [];
+  const prepare = async (file: File) => ({ blob: file.type ? new Blob(["small"]) : file, mimeType: file.type || "text/plain" });
+  const toCloud = cloudDestination({
+    notify: () => {},
+    prepare,
+    async upload({ name, content }) {
+      uploads.push(`${name} ${content.length}`);
+      return { reference: { id: name }, discard: () => {} };
+    },
+  });
+  const toTask = taskDestination({ say: () => {}, prepare });
+  const fileOf = (size: number, name: string, type = "") =>
+    Object.defineProperty(new File([name], name, { type }), "size", { value: size });
+  const photos = Array.from({ length: 10 }, (_, at) => fileOf(6_000_000, `${at}.jpg`, "image/jpeg"));
+  const errors = (tray: typeof here) => tray.get().flatMap(({ error }) => error ?? []);
+
+  const away = createAttachmentTray(toCloud);
+  await away.addFiles(photos);
+  await expect.poll(() => [uploads.length, away.isWorking()]).toEqual([10, false]);
+  away.sendTo(toTask);
+  await expect.poll(away.isWorking).toBe(false);
+  expect(away.beginSending().carried).toMatchObject(photos.map((source) => ({ source })));
+
+  const here = createAttachmentTray(toTask);
+  await here.addFiles(photos);
+  here.sendTo(toCloud);
+  await expect.poll(() => [uploads.length, here.isWorking()]).toEqual([20, false]);
+  expect([new Set(uploads), errors(here)]).toEqual([new Set(photos.map(({ name }) => `${name} 5`)), []]);
+
+  const large = createAttachmentTray(toTask);
+  await large.addFiles([fileOf(30_000_000, "a"), fileOf(30_000_000, "b"), fileOf(9, "c")]);
+  large.sendTo(toCloud);
+  await expect.poll(large.isWorking).toBe(false);
+  expect(large.get().map(({ error }) => error)).toEqual([undefined, "Attached files must total 50.0 MB or less", undefined]);
+});

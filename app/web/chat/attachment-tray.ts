@@ -200,8 +200,8 @@ export function createAttachmentTray(destination: Destination) {
         void discard(takeBack.get(id));
         takeBack.delete(id);
       }
-      // Marked as failed first, because the checks count only accepted files.
-      attachments = attachments.map((item) => ({ ...item, state: "error" }));
+      // Marked as failed first, because the checks count only accepted files. `size` may be that of a copy prepared for the last destination.
+      attachments = attachments.map((item) => ({ ...item, size: item.source.size, state: "error" }));
       begin(attachments.map(({ id }) => id));
     },
 

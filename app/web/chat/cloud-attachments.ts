@@ -7,6 +7,7 @@ import { errorMessageOr } from "../foundation/errors.ts";
 import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS_PER_MESSAGE, MAX_ATTACHMENTS_TOTAL_BYTES } from "../foundation/limits.ts";
 import type { addToast } from "../ui/index.ts";
 import type { ComposerAttachment, Destination } from "./attachment-tray.ts";
+import { detectMimeType } from "./attachment-types.ts";
 import { addToTray, describeSkippedFiles, keysInTray, selectFolderFiles } from "./folder-intake.ts";
 import { formatByteSize, prepareAttachment } from "./prepare-attachment.ts";
 
@@ -19,8 +20,12 @@ type Collaborators = {
   prepare?: typeof prepareAttachment;
 };
 
-const sizeOf = (items: readonly ComposerAttachment[]) => items.reduce((sum, { size }) => sum + size, 0);
+type Prepared = Awaited<ReturnType<typeof prepareAttachment>>;
+
 const isPicture = (mimeType: string) => mimeType.startsWith("image/");
+/** Total size in bytes, without images that aren't scaled down yet. */
+const sizeOf = (items: readonly ComposerAttachment[]) =>
+  items.reduce((sum, { size, mimeType, state }) => (state === "ready" || !isPicture(mimeType) ? sum + size : sum), 0);
 
 export function cloudDestination({
   upload,
@@ -31,6 +36,31 @@ export function cloudDestination({
   const showError = (title: string, description?: string) =>
     notify({ title, variant: "error", ...(description && { description }) });
   const full = () => showError(`You can attach up to ${most} attachments`);
+
+  /** Cache of prepared files. The tray stores the original files, because the message may go to a task on this computer instead. */
+  const cache = new WeakMap<File, Promise<Prepared>>();
+  function prepareOnce(file: File): Promise<Prepared> {
+    const known = cache.get(file) ?? prepare(file);
+    cache.set(file, known);
+    known.catch(() => cache.delete(file));
+    return known;
+  }
+  /** Returns what is uploaded. Files of folders already have their type, and only their images are prepared. */
+  const contentOf = async ({ source, mimeType, folder }: ComposerAttachment): Promise<Prepared> =>
+    folder && !isPicture(mimeType) ? { blob: source, mimeType } : prepareOnce(source);
+
+  /** Whether a file fits into the message, after those of the files before it that fit. Counts the sizes of prepared files. */
+  async function isWithinTotal(size: number, before: readonly ComposerAttachment[]): Promise<boolean> {
+    let total = 0;
+    for (const file of before) {
+      const { size } = await contentOf(file).then(
+        ({ blob }) => blob,
+        () => ({ size: 0 }),
+      );
+      if (total + size <= MAX_ATTACHMENTS_TOTAL_BYTES) total += size;
+    }
+    return total + size <= MAX_ATTACHMENTS_TOTAL_BYTES;
+  }
 
   return {
     maxAttachments: most,
@@ -48,24 +78,23 @@ export function cloudDestination({
         showError(room === 1 ? "Only the first attachment was attached" : `Only the first ${room} attachments were attached`);
       }
       const taken = files.slice(0, room);
-      const prepared = await tray.wait(Promise.allSettled(taken.map((file) => prepare(file))));
+      const prepared = await tray.wait(Promise.allSettled(taken.map(prepareOnce)));
       for (const [index, result] of prepared.entries()) {
-        const { name } = taken[index] as File;
+        const source = taken[index] as File;
+        const { name } = source;
         if (result.status === "rejected") {
           console.error("Failed to process chat attachment:", result.reason);
           showError(`${name} was not attached`, errorMessageOr(result.reason, "Failed to process attachment"));
           continue;
         }
-        const { blob, mimeType } = result.value;
         // Other files may have been added during the preparation.
-        if (tray.files().length >= most) full();
-        else if (sizeOf(tray.files()) + blob.size > MAX_ATTACHMENTS_TOTAL_BYTES) {
-          showError(`Attached files must total ${formatByteSize(MAX_ATTACHMENTS_TOTAL_BYTES)} or less`);
-        } else {
-          const previewUrl = isPicture(mimeType) ? URL.createObjectURL(blob) : undefined;
-          const source = blob instanceof File ? blob : new File([blob], name, { type: mimeType });
-          tray.add([{ name, mimeType, source, ...(previewUrl && { previewUrl }) }]);
+        if (tray.files().length >= most) {
+          full();
+          continue;
         }
+        const mimeType = detectMimeType(name, source.type);
+        const previewUrl = isPicture(mimeType) ? URL.createObjectURL(result.value.blob) : undefined;
+        tray.add([{ name, mimeType, source, ...(previewUrl && { previewUrl }) }]);
       }
     },
 
@@ -109,12 +138,15 @@ export function cloudDestination({
     // Checks files that come from a local task, which allows more files.
     refuses: (_file, others) => (others.length >= most ? `A message for the cloud takes up to ${most} files.` : null),
 
-    async carry({ name, mimeType, source, folder }, _before, isWanted) {
+    async carry(file, before, isWanted) {
+      const { name, folder } = file;
       try {
-        // Individual images were already scaled down when they were added.
-        const { blob, mimeType: type } = folder && isPicture(mimeType) ? await prepare(source) : { blob: source, mimeType };
+        const { blob, mimeType } = await contentOf(file);
+        if (!(await isWithinTotal(blob.size, before))) {
+          throw new Error(`Attached files must total ${formatByteSize(MAX_ATTACHMENTS_TOTAL_BYTES)} or less`);
+        }
         const content = new Uint8Array(await blob.arrayBuffer());
-        const uploading = upload({ mimeType: type, content, name }, isWanted);
+        const uploading = upload({ mimeType, content, name }, isWanted);
         const [{ reference, discard }, hash] = await Promise.all([uploading, sha256(content)]);
         return { carried: { reference, hash }, size: blob.size, discard };
       } catch (error) {

@@ -1,5 +1,5 @@
 import { useNavigate } from "@tanstack/react-router";
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import { OPENROUTER_KEYS } from "../../../common/openrouter.ts";
 import { PlanUsageButton } from "../../billing/plan-usage-button.tsx";
 import { saveAgentMode } from "../../chat/agent-modes.ts";
@@ -7,6 +7,7 @@ import { ChatComposer } from "../../chat/composer.tsx";
 import type { Outgoing } from "../../chat/composer-props.ts";
 import { CopyProgress, useCopyProgress } from "../../chat/copy-progress.tsx";
 import { FileInput } from "../../chat/file-chooser.tsx";
+import { draftWithoutFormat } from "../../chat/message-draft.ts";
 import { hasLocalBridge } from "../../engine/engine-client.ts";
 import { getDesktopBridge, isDesktop } from "../../foundation/desktop.ts";
 import type { AgentMode } from "../../foundation/limits.ts";
@@ -96,7 +97,9 @@ function HomeTaskComposer({
   }
 
   const formatId = kind?.formatId ?? givenFormatId;
-  const automation = isAutomationPrompt(seed?.text);
+  /** The text in the box counts, too: after a reload, it is restored without `seed`. */
+  const isAutomationWritten = () => isAutomationPrompt(draftWithoutFormat(task.message).text);
+  const automation = useSyncExternalStore(task.message.subscribe, isAutomationWritten) || isAutomationPrompt(seed?.text);
   useEffect(() => {
     if (automation) task.fit({ place: CLOUD });
   }, [automation, task]);
@@ -145,7 +148,7 @@ function HomeTaskComposer({
   const copying = useCopyProgress();
   /** Opens the new task, unless the person has left the page in the meantime. The sidebar lists the task in any case. */
   async function send(request: Outgoing) {
-    if (here && !(typeof request.message === "string" && isAutomationPrompt(request.message))) {
+    if (here) {
       const id = await startOnThisComputer(request, {
         kind,
         dir: place.dir,

@@ -389,9 +389,11 @@ export class ChatStore {
       // The server restarted: partial answers of the previous run will never be completed.
       if (this.#generation !== null && this.#generation !== generation) {
         for (const id of this.chats.keys()) this.#endAnswer(id);
-        this.#changed();
       }
       this.#generation = generation;
+      // First call of each subscription. The server sends the current drafts next. Others were discarded while this page was disconnected.
+      for (const chat of this.chats.values()) if (chat.drafts.length) chat.drafts = [];
+      this.#changed();
     },
     metadata: (next) => {
       this.#hear(`${next.id}`);

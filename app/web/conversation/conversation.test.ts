@@ -254,6 +254,22 @@ test("streamed code is cleared when the answer ends or restarts", async () => {
   store.close();
 });
 
+test("after a lost connection, only drafts remain that the server still has", async () => {
+  vi.stubGlobal("requestAnimationFrame", () => 0);
+  vi.stubGlobal("cancelAnimationFrame", () => {});
+  const store = unheardStore();
+  const edit = (listener: ChatListener, time: number) => listener.draftUpdate(0, new Date(time), ada, new Uint8Array([time]));
+  const before = follow(store);
+  await before.streamGeneration(1);
+  for (const time of [1, 2]) await edit(before, time);
+  const after = follow(store);
+  // The server may have the same generation.
+  await after.streamGeneration(1);
+  await edit(after, 2);
+  expect(store.chat(0).drafts.map(({ timestamp }) => timestamp.getTime())).toEqual([2]);
+  store.close();
+});
+
 test("the files that an agent has written are known until its next turn, also those that no frame has shown", async () => {
   vi.stubGlobal("requestAnimationFrame", () => 0);
   vi.stubGlobal("cancelAnimationFrame", () => {});

@@ -675,9 +675,10 @@ test("feedback on answers is requested only if analytics are configured and allo
   expect(sent).toEqual([
     expect.objectContaining({
       event: "answer_feedback",
-      properties: expect.objectContaining({ rating: "not_helpful", comment: "It said so before." }),
+      properties: expect.objectContaining({ rating: "not_helpful", has_comment: true }),
     }),
   ]);
+  for (const text of ["It said so before.", "on Sunday"]) expect(JSON.stringify(sent)).not.toContain(text);
 });
 
 test("activity that can't be loaded isn't shown as empty, and the loaded part is shown", async () => {

@@ -1,5 +1,4 @@
 import { type FormEvent, useEffect, useRef, useState } from "react";
-import { containsPrivateKey } from "../../common/private-keys.ts";
 import { type StudioAnalytics, useStudioAnalytics } from "../foundation/studio-analytics.ts";
 import { addToast, Button, IconButton, TextArea, ThumbsDown, ThumbsUp, X } from "../ui/index.ts";
 import { endFeedback, shouldAskForFeedback } from "./answer-feedback.ts";
@@ -48,16 +47,10 @@ function AnswerFeedbackPrompt({ answer, model, analytics, onDone }: PromptProps)
     return () => clearTimeout(timer);
   }, [state]);
   async function send(words: string) {
-    const said = words.trim();
-    if (containsPrivateKey(said)) return addToast({ title: "That holds a private key, so it was not sent.", variant: "error" });
     setState("sending");
     try {
-      await analytics.capture("answer_feedback", {
-        rating: chosen?.rating,
-        model,
-        has_comment: said !== "",
-        ...(said && { comment: said }),
-      });
+      // Without the comment: the privacy policy promises that the analytics service receives no chat content.
+      await analytics.capture("answer_feedback", { rating: chosen?.rating, model, has_comment: words.trim() !== "" });
       endFeedback(answer);
       setState("thanked");
     } catch (error) {

@@ -18,5 +18,8 @@ export function isLoopbackAppUrl(address: unknown): address is string {
 
 export const isTabId = (value: unknown): value is string => typeof value === "string" && /^[\w-]{1,64}$/.test(value);
 
-/** Maximum number of paths in one request about a task's changes. Split longer lists into sequential requests. */
-export const MAX_PATHS = 500;
+/**
+ * Maximum number of paths in one request about a task's changes. More than any task changes: each request is one undo, so the page can't
+ * split a list.
+ */
+export const MAX_PATHS = 100_000;

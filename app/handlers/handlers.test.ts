@@ -54,7 +54,8 @@ describe("files and changes", () => {
     ["every change", {}, null],
     ["two changes", { paths: ["a", "b"] }, ["a", "b"]],
     ["none of them", { paths: [] }, []],
-  ])("accepts %s for %j", async (_name, request, paths) => {
+    ["as many as a large task changes", { paths: Array(5_001).fill("a") }, Array(5_001).fill("a")],
+  ])("accepts %s", async (_name, request, paths) => {
     expect(await ask("local:changes-accept", { dir, sessionId: "ses_1-a", ...request })).toEqual({ ok: true });
     expect(accept).toHaveBeenCalledWith("ses_1-a", dir, paths);
   });
@@ -70,7 +71,7 @@ describe("files and changes", () => {
   test.each([
     { paths: "all" },
     { paths: [1] },
-    { paths: Array(501).fill("a") },
+    { paths: Array(100_001).fill("a") },
     { paths: ["a".repeat(1000)] },
     { sessionId: "a/b" },
     { sessionId: "a".repeat(101) },

@@ -73,6 +73,13 @@ test("the panel opens with its shortcut, keeps its size, and Reset layout restor
   await page.getByRole("combobox").fill("Reset layout");
   await page.keyboard.press("Enter");
   await until(async () => expect(await widthOf(page)).toBe(560));
+  // The current page, and then another one.
+  for (const name of ["New task", "Library"]) {
+    await button(page, "Expand panel").click();
+    await page.getByRole("main").waitFor({ state: "hidden" });
+    await page.getByRole("link", { name }).click();
+    await page.getByRole("main").waitFor();
+  }
   await button(page, "Close New tab").click();
   await panel(page).getByText("Open something in the panel").waitFor();
 });

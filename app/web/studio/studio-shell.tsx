@@ -1,4 +1,4 @@
-import { useRouterState } from "@tanstack/react-router";
+import { useRouter, useRouterState } from "@tanstack/react-router";
 import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { AnnouncementBanner } from "../foundation/announcement-banner.tsx";
 import { useTrafficLightInset } from "../foundation/desktop.ts";
@@ -36,8 +36,17 @@ export function StudioLayout({ children }: { children: ReactNode }) {
 
 function StudioShell({ children }: { children: ReactNode }) {
   const { guest, sidebarCollapsed, sidebarOver, toggleSidebar, setSidebarFolds, sidebarWidth, hasTopBar } = useStudio();
-  const { open: panelOpen, expanded, width } = useWorkbench();
+  const { open: panelOpen, expanded, width, setExpanded } = useWorkbench();
   const path = useRouterState({ select: ({ location }) => location.pathname });
+  const router = useRouter();
+  useEffect(
+    () =>
+      router.subscribe("onBeforeNavigate", ({ pathChanged, hrefChanged }) => {
+        // The expanded panel would hide the page that the person opens, also if it is the current one.
+        if (pathChanged || !hrefChanged) setExpanded(false);
+      }),
+    [router, setExpanded],
+  );
   const windowWidth = useWindowWidth();
   const room = fitPanels({ windowWidth, sidebarWidth, panelWidth: panelOpen ? width : null, pageWidth: usePageWidth() });
   const { sidebarFolds } = room;

@@ -10,6 +10,7 @@ import { startPageServer } from "../page-server.ts";
 import { takeScreenshot } from "../screenshots.ts";
 
 declare const velmoDesktop: VelmoDesktop;
+declare const heard: string[];
 
 const home = newHome();
 let app: Running;
@@ -78,6 +79,65 @@ test("each agent fills in the form in the window that shows its task", async () 
     ]),
   );
   await takeScreenshot(other, "second window");
+});
+
+test("links and picks in a Preview, and a server's sites, stay in the window where they were opened", async () => {
+  const rect = { x: 500, y: 100, width: 300, height: 400 };
+  const url = server.page(
+    '<body style="margin:0"><a href="https://outside.example/" style="display:block;height:50px">Outside</a>',
+  );
+  for (const page of [app.page, other]) {
+    await page.evaluate(() => {
+      const heard: string[] = [];
+      Object.assign(globalThis, { heard });
+      velmoDesktop.browser.onOpened(({ url }) => heard.push(url));
+      velmoDesktop.picker.onPicked((picked) => heard.push(picked.ok ? (picked.pick?.tag ?? "nothing") : picked.error));
+    });
+  }
+  const told = () => Promise.all([app.page, other].map((page) => page.evaluate(() => heard)));
+  await other.evaluate(([rect, url]) => velmoDesktop.local.showPreview(rect, url, 1), [rect, url] as const);
+  const preview = await until(() => {
+    const found = app.browser.contexts().flatMap((context) => context.pages());
+    return found.find((page) => page.url() === url) ?? Promise.reject(new Error("The Preview isn't shown."));
+  });
+  await preview.getByText("Outside").waitFor();
+  expect(await other.evaluate(() => velmoDesktop.picker.start())).toEqual({ ok: true });
+  await until(async () => expect(await preview.evaluate("document.documentElement.style.cursor")).toBe("crosshair"));
+  await other.mouse.click(rect.x + 20, rect.y + 20);
+  await until(async () => expect(await told()).toEqual([[], ["a"]]));
+  await other.mouse.click(rect.x + 20, rect.y + 20);
+  await until(async () => expect(await told()).toEqual([[], ["a", "https://outside.example/"]]));
+  await other.evaluate(() => velmoDesktop.local.hidePreview());
+  await panel(other)
+    .getByRole("button", { name: /^Close .*outside/ })
+    .click();
+
+  const [shop, club] = await other.evaluate(async () => {
+    const save = async (name: string) => {
+      const previewUrl = `https://${name}.example/`;
+      const server = { name, previewUrl, host: "127.0.0.1", username: "me", role: "dev", auth: { type: "agent" } };
+      const saved = await velmoDesktop.remote.save(null, server);
+      return saved.ok ? saved.host.id : saved.error;
+    };
+    return [await save("shop"), await save("club")] as const;
+  });
+  const shown = () =>
+    Promise.all([app.page, other].map((page) => page.evaluate(async () => (await velmoDesktop.remote.previewState())?.hostName)));
+  await other.evaluate((id) => velmoDesktop.remote.showSite(id, "https://shop.example/"), shop);
+  expect(await shown()).toEqual([undefined, "shop"]);
+  // The agent shows a page in the window of its task.
+  await app.page.evaluate((id) => velmoDesktop.remote.showSite(id, "https://club.example/"), club);
+  const agent = async (page: Page, text: string, args: Record<string, unknown>) => {
+    model.sayAbout(text, { calls: [{ name: "velmo_remote_preview", args }] }, { text: `${text} Done.` });
+    const message = page.getByRole("textbox", { name: "Message" });
+    await message.fill(text);
+    await message.press("Enter");
+    await page.getByText(`${text} Done.`).waitFor();
+  };
+  await agent(other, "Show the club.", { host: "club" });
+  expect(await shown()).toEqual(["club", "club"]);
+  await agent(other, "Close the page.", { host: "club", close: true });
+  expect(await shown()).toEqual(["club", undefined]);
 });
 
 test("after a restart, the first window has the tabs of both, and sites stay signed in", async () => {

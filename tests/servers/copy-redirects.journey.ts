@@ -30,7 +30,7 @@ test("a redirect to the live site stays in the copy, and a page that redirects t
   const window = new BaseWindow({ width: 1200, height: 800 });
   const pages = createLivePages({
     createView: () => new WebContentsView({ webPreferences: { partition: "copy-pages" } }),
-    agentWindow: () => window,
+    currentWindow: () => window,
     zoomOf: () => 1,
     siteFor: () => null,
     stagingOf: () => ({ staging: null, deployed: false, stages: false, busy: null }),

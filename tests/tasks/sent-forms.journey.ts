@@ -31,7 +31,7 @@ const rest = { createView, mayRepeat, mayLeave: async () => true, zoomOf: () => 
 function ofServer() {
   const pages = createLivePages({
     ...rest,
-    agentWindow: () => window,
+    currentWindow: () => window,
     siteFor: () => null,
     stagingOf: () => ({ staging: null, deployed: false, stages: false, busy: null }),
     pageInCopy: () => null,

@@ -15,7 +15,7 @@ type Pick = { page: WebContents; context: number | null; cancelled: boolean };
 type Collaborators = {
   /** Returns the page that is visible in the window's Preview. */
   shownPreviewContents: (window: BaseWindow) => { page: WebContents; source: PreviewSource } | null;
-  tellPicked: (picked: Picked) => void;
+  tellPicked: (window: BaseWindow, picked: Picked) => void;
 };
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
@@ -63,7 +63,7 @@ export function createElementPicker({ shownPreviewContents, tellPicked }: Collab
       void outcome(pick, source).then((picked) => {
         picks.delete(window);
         if (attachedHere && !page.isDestroyed() && protocol.isAttached()) protocol.detach();
-        tellPicked(picked);
+        tellPicked(window, picked);
       });
       return { ok: true };
     },

@@ -1,4 +1,4 @@
-import type { WebContents } from "electron";
+import type { BaseWindow, WebContents } from "electron";
 import { mayOpenWindow } from "../../browser/user-activation.ts";
 import { isExternallyOpenable } from "../../window/navigation-policy.ts";
 
@@ -6,7 +6,8 @@ const BETWEEN_TWO = 500;
 const BETWEEN_THE_SAME = 3_000;
 
 type Collaborators = {
-  open: (url: string) => void;
+  /** Opens the URL beside the previewed page, in its window. */
+  open: (window: BaseWindow, url: string) => void;
   /** Whether a page may connect to a host. Asks the person if the host is new. */
   mayReach: (host: string) => Promise<boolean>;
   now?: () => number;
@@ -20,7 +21,7 @@ type Collaborators = {
 export function createLinksOut({ open, mayReach, now = Date.now }: Collaborators) {
   const lastExternalOpen = new WeakMap<WebContents, { url: string; at: number }>();
   const hasLedAway = new WeakSet<WebContents>();
-  return function openFromPreview(page: WebContents, url: string) {
+  return function openFromPreview(window: BaseWindow, page: WebContents, url: string) {
     if (!isExternallyOpenable(url)) return;
     const at = now();
     const last = lastExternalOpen.get(page);
@@ -32,7 +33,7 @@ export function createLinksOut({ open, mayReach, now = Date.now }: Collaborators
       page.once("did-navigate", () => hasLedAway.delete(page));
     }
     lastExternalOpen.set(page, { url, at });
-    if (isClicked) open(url);
-    else void mayReach(new URL(url).hostname).then((isAllowed) => isAllowed && open(url));
+    if (isClicked) open(window, url);
+    else void mayReach(new URL(url).hostname).then((isAllowed) => isAllowed && open(window, url));
   };
 }

@@ -6,7 +6,7 @@ import { trackUserActivation } from "../../browser/user-activation.ts";
 const ABORTED = -3;
 
 type Collaborators = {
-  openFromPreview: (page: WebContents, url: string) => void;
+  openFromPreview: (url: string) => void;
   /** Contains the page if its last load failed. */
   failed: WeakSet<WebContents>;
   /** Contains the page if the app's server answered its last request with an HTTP error. */
@@ -16,13 +16,13 @@ type Collaborators = {
 export function guardPreview(page: WebContents, { openFromPreview, failed, httpErrors }: Collaborators) {
   trackUserActivation(page);
   page.setWindowOpenHandler(({ url }) => {
-    openFromPreview(page, url);
+    openFromPreview(url);
     return { action: "deny" };
   });
   const keepInside = (event: { url: string; isMainFrame?: boolean; preventDefault: () => void }) => {
     if (event.isMainFrame === false || isLoopbackAppUrl(event.url)) return;
     event.preventDefault();
-    openFromPreview(page, event.url);
+    openFromPreview(event.url);
   };
   page.on("will-navigate", keepInside);
   // The app's own server may redirect to another site.

@@ -46,7 +46,8 @@ type LivePage = Shown & {
 type Collaborators = {
   /** Creates a view with the cookies of one server. */
   createView: (hostId: string) => WebContentsView;
-  agentWindow: () => BaseWindow | null;
+  /** Returns the window in which the running action shows pages. */
+  currentWindow: () => BaseWindow | null;
   /** Returns the zoom factor of the window's studio page. */
   zoomOf: (window: BaseWindow) => number;
   /** Returns the server that is known to serve a URL. */
@@ -61,14 +62,14 @@ type Collaborators = {
   mayRepeat: (window: BaseWindow) => Promise<boolean>;
   /** Asks whether to leave a page that warns of losing data. */
   mayLeave: (window: BaseWindow) => Promise<boolean>;
-  openFromPreview: (page: WebContents, url: string) => void;
+  openFromPreview: (window: BaseWindow, page: WebContents, url: string) => void;
   openOutside: (url: string) => void;
   tell: (window: BaseWindow, state: RemotePreviewState | null) => void;
 };
 
 export function createLivePages({
   createView,
-  agentWindow,
+  currentWindow,
   zoomOf,
   siteFor,
   stagingOf,
@@ -143,7 +144,7 @@ export function createLivePages({
       if (disposition === "new-window") return popupResponse(page, url);
       if (staysInCopy(url)) return { action: "deny" };
       if (staysHere(url)) load(live, url);
-      else open.openFromPreview(page, url);
+      else open.openFromPreview(window, page, url);
       return { action: "deny" };
     });
     guardPopups(page, { popups: live.popups, mayRepeat, mayLeave });
@@ -153,7 +154,7 @@ export function createLivePages({
       if (!isMoved && staysHere(event.url)) return;
       event.preventDefault();
       if (isMoved) return;
-      open.openFromPreview(page, event.url);
+      open.openFromPreview(window, page, event.url);
     };
     page.on("will-navigate", keepInside);
     page.on("will-redirect", keepInside);
@@ -277,14 +278,14 @@ export function createLivePages({
     place: placeRemotePreview,
     close: closeRemotePreview,
 
-    /** Shows a URL of a server in the window that the agent works in. With an `error`, shows that in place of a page. */
+    /** Shows a URL of a server in the current window. With an `error`, shows that in place of a page. */
     openRemotePreview(
       { id, name }: ServerRecord,
       url: string,
       tunnel: RemotePreviewState["tunnel"] = null,
       error: string | null = null,
     ): Result {
-      const window = agentWindow();
+      const window = currentWindow();
       if (!window) return { ok: false, error: "Velmo has no open window to show the page in." };
       const shown: Shown = { hostId: id, hostName: name, url, tunnel, error, status: null };
       const known = pageOf(window);
@@ -318,9 +319,9 @@ export function createLivePages({
       for (const [window, live] of pages) if (live.hostId === id) emitRemotePreview(window);
     },
 
-    /** Returns the server's page in the window that the agent works in. */
+    /** Returns the server's page in the current window. */
     showing(id: string): Pick<RemotePreviewState, "url" | "tunnel"> | null {
-      const window = agentWindow();
+      const window = currentWindow();
       const shown = window && remotePreviewState(window);
       return shown?.hostId === id ? shown : null;
     },

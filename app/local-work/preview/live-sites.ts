@@ -1,10 +1,11 @@
-import { app, session, type WebContents, WebContentsView } from "electron";
+import { AsyncLocalStorage } from "node:async_hooks";
+import { app, type BaseWindow, session, type WebContents, WebContentsView } from "electron";
 import { browserUserAgent } from "../../browser/addresses.ts";
 import { askToLeave, askToRepeat } from "../../browser/navigation-prompts.ts";
 import { serverSitePartition } from "../../browser/partitions.ts";
 import type { Questions } from "../../questions/set-up.ts";
 import { createKnownSites } from "../../remote/agent-tools/known-sites.ts";
-import type { PreviewPanel } from "../../remote/agent-tools/server-access.ts";
+import type { AgentPreview } from "../../remote/agent-tools/set-up.ts";
 import type { Servers } from "../../remote/set-up.ts";
 import { createStagingActions } from "../../remote/staging/staging-actions.ts";
 import { pageInCopy, showsCopy } from "../../remote/staging/staging-url.ts";
@@ -17,13 +18,21 @@ type Collaborators = {
   windows: Pick<Windows, "homeView" | "agentStudioWindow" | "sendToStudio">;
   servers: Pick<Servers, "store" | "context" | "staging" | "audit">;
   questions: Pick<Questions, "askOneAtATime">;
-  openFromPreview: (page: WebContents, url: string) => void;
+  openFromPreview: (window: BaseWindow, page: WebContents, url: string) => void;
 };
 
 /** Shows the sites of the person's servers in the Preview of every window. */
 export function setUpLiveSites({ windows, servers, questions, openFromPreview }: Collaborators) {
   const { staging } = servers;
   const prepared = new Set<string>();
+  /** Finds the window for the pages that the running action opens. */
+  const findWindow = new AsyncLocalStorage<() => BaseWindow | null>();
+  function currentWindow(): BaseWindow | null {
+    const window = findWindow.getStore()?.();
+    return window && !window.isDestroyed() ? window : windows.agentStudioWindow();
+  }
+  /** Runs an action of the person. Pages that it opens appear in the window where they clicked. */
+  const actIn = <Result>(window: BaseWindow, action: () => Result): Result => findWindow.run(() => window, action);
 
   function createView(hostId: string) {
     const partition = serverSitePartition(hostId);
@@ -47,7 +56,7 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
     ...pages
   } = createLivePages({
     createView,
-    agentWindow: () => windows.agentStudioWindow() ?? null,
+    currentWindow,
     zoomOf: (window) => windows.homeView(window)?.webContents.getZoomFactor() ?? 1,
     siteFor: createKnownSites(servers).siteFor,
     stagingOf(hostId) {
@@ -63,7 +72,7 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
     },
     pageInCopy: (page, url) => pageInCopy(staging.get(page.hostId), page, url),
     showsCopy: (page) => showsCopy(staging.get(page.hostId), page),
-    stagingAction: (window, action) => void actions.stagingAction(window, action),
+    stagingAction: (window, action) => void actIn(window, () => actions.stagingAction(window, action)),
     mayRepeat: askToRepeat,
     mayLeave: askToLeave,
     openFromPreview,
@@ -76,17 +85,18 @@ export function setUpLiveSites({ windows, servers, questions, openFromPreview }:
     pages: { open, showing, filesChanged, state: pages.state, stagingChanged },
   });
   staging.follow(stagingChanged);
-  /** For the agent: access to the Preview of the window that it works in. */
-  const panel: PreviewPanel = {
+  /** For the agent: access to the Preview of the window that shows its task. */
+  const panel: AgentPreview = {
     open,
     close() {
-      const window = windows.agentStudioWindow();
+      const window = currentWindow();
       if (window) pages.close(window);
     },
     changed: filesChanged,
     showing,
+    during: (task, call) => findWindow.run(() => windows.agentStudioWindow(task), call),
   };
-  return { ...pages, panel, deployAction: actions.deployAction };
+  return { ...pages, panel, actIn, deployAction: actions.deployAction };
 }
 
 export type LiveSites = ReturnType<typeof setUpLiveSites>;

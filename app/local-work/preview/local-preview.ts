@@ -33,7 +33,7 @@ type Collaborators = {
   zoomOf: (window: BaseWindow) => number;
   /** Asks whether a form may be sent again, which a reload does. */
   mayRepeat: (window: BaseWindow) => Promise<boolean>;
-  openFromPreview: (page: WebContents, url: string) => void;
+  openFromPreview: (window: BaseWindow, page: WebContents, url: string) => void;
   /** Called when the person reloads the page, which may then ask again for hosts that they refused. */
   forgetRefusals: () => void;
 };
@@ -68,7 +68,8 @@ export function createLocalPreview({
     trackFormSubmissions(view.webContents);
     handleShortcuts(view.webContents, () => reloadPreview(window, true));
     runPageScripts(view.webContents, []);
-    guardPreview(view.webContents, { openFromPreview, failed, httpErrors });
+    const page = view.webContents;
+    guardPreview(page, { openFromPreview: (url) => openFromPreview(window, page, url), failed, httpErrors });
     // Chromium stores the zoom factor for each site, and resets it for a new one.
     view.webContents.on("did-navigate", () => {
       const preview = previews.get(window);

@@ -26,21 +26,21 @@ export type LocalPreview = {
   cancelPick: (window: BaseWindow) => { ok: boolean };
 };
 
-type LinksOut = { windows: Pick<Windows, "agentStudioWindow">; browser: SideBrowser; hosts: HostQuestions };
+type LinksOut = { browser: SideBrowser; hosts: HostQuestions };
 
-/** Opens external links of previewed pages in the side panel's browser. */
-export const setUpLinksOut = ({ windows, browser, hosts }: LinksOut) =>
+/** Opens external links of previewed pages in the side panel's browser of the same window. */
+export const setUpLinksOut = ({ browser, hosts }: LinksOut) =>
   createLinksOut({
     mayReach: hosts.mayReach,
-    open(url) {
-      const window = windows.agentStudioWindow();
-      if (window) browser.browserTabsOf(window).create(url, { background: false, person: true });
-      else void openExternal(url);
+    open(window, url) {
+      // The window may have been closed while the person was asked.
+      if (window.isDestroyed()) void openExternal(url);
+      else browser.browserTabsOf(window).create(url, { background: false, person: true });
     },
   });
 
 type Collaborators = {
-  windows: Pick<Windows, "homeView" | "notifyStudios">;
+  windows: Pick<Windows, "homeView" | "sendToStudio">;
   hosts: HostQuestions;
   openFromPreview: ReturnType<typeof setUpLinksOut>;
   /** Returns the visible page of a server's site, which replaces the project's own page. */
@@ -96,7 +96,7 @@ export function setUpPreview({
       const page = preview.shownPage(window);
       return page && { page, source: "local" };
     },
-    tellPicked: (picked) => windows.notifyStudios("preview:picked", picked),
+    tellPicked: (window, picked) => windows.sendToStudio(window, "preview:picked", picked),
   });
 
   /** Partitions that have their proxy. */

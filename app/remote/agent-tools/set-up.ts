@@ -11,15 +11,21 @@ import { BackupStore } from "../change-backups.ts";
 import type { Servers } from "../set-up.ts";
 import { createRemoteTools } from "./remote-tools.ts";
 import type { PreviewPanel } from "./server-access.ts";
+import type { ToolAnswer, ToolArgs } from "./tool-answer.ts";
 import { REMOTE_TOOLS } from "./tool-definitions.ts";
 
 /** Maximum number of log records to read. One deleted folder may have 200. */
 const MAX_RECORDS = 2_000;
 
+export type AgentPreview = PreviewPanel & {
+  /** Runs a tool call. Pages that it opens appear in the window that shows its task. */
+  during: <Result>(task: string | null, call: () => Result) => Result;
+};
+
 type Collaborators = {
   engine: Pick<LocalEngine, "lendTools" | "feed">;
   servers: Servers;
-  preview: PreviewPanel;
+  preview: AgentPreview;
   activity: ActivityReports;
 };
 
@@ -31,8 +37,13 @@ export function setUpServerTools({ engine, servers, preview, activity }: Collabo
     onEvict: (count) => audit.write({ kind: "backup-evicted", count }),
   });
   const openUrl = servers.openPullRequestPage;
-  const known = { store, audit, context, backups, taskOf: createToolCallOrigins(engine.feed) };
+  const taskOf = createToolCallOrigins(engine.feed);
+  const known = { store, audit, context, backups, taskOf };
   const tools = createRemoteTools({ ...known, connections, tunnels, staging, preview, ask, activity, sshConfig, openUrl });
+  async function call(name: string, args: ToolArgs = {}): Promise<ToolAnswer> {
+    const task = await taskOf(name, args);
+    return preview.during(task, () => tools.call(name, args));
+  }
   engine.feed.turns.on("ended", ({ task }) => tools.turnEnded(task));
   engine.lendTools({
     key: "velmo_remote",
@@ -42,11 +53,12 @@ export function setUpServerTools({ engine, servers, preview, activity }: Collabo
       title: "Velmo servers (SSH)",
       version: app.getVersion(),
       tools: REMOTE_TOOLS,
-      call: tools.call,
+      call,
     },
   });
   return {
     ...tools,
+    call,
     activity: () => serverActivity(audit.recent(MAX_RECORDS), backups.list()),
   };
 }

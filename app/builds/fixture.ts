@@ -36,7 +36,8 @@ export function servicesForTest(): BuildServices {
   };
   return {
     ensureToolchains: async () => ({ text: "Already installed." }),
-    uploadKey: (dir, { appName, packages, env }) => ensureUploadKey(dir, { appName, packages, env, secrets, copies }),
+    uploadKey: (dir, { appName, packages, env, signal }) =>
+      ensureUploadKey(dir, { appName, packages, env, signal, secrets, copies }),
     signed: copies,
     env: () => ({ ...process.env, LC_ALL: "C", ANDROID_HOME: join(home, "sdk") }),
     gradleHome: join(home, "gradle"),

@@ -16,7 +16,10 @@ type Options = {
   file: string;
   /** Local IP address to listen on. */
   address: string;
-  /** Called once, when a phone has downloaded the file or the link has expired. `completed` is false in the second case. */
+  /**
+   * Called once, when a phone has downloaded the file or the link has expired. `completed` is false in the second case. A download that is
+   * running when the link expires can still finish.
+   */
   onOver: (completed: boolean) => void;
   lifetime?: number;
 };
@@ -32,11 +35,18 @@ export async function serveApkOnce({ file, address, onOver, lifetime = QR_LIFETI
   let wrongRequests = 0;
   let isOver = false;
   let phone: string | undefined;
+  let isExpired = false;
+  let running = 0;
 
   function over(completed: boolean) {
     if (isOver) return;
     isOver = true;
     onOver(completed);
+  }
+  /** Refuses new requests, but lets running downloads finish. */
+  function expire() {
+    isExpired = true;
+    if (!running) close();
   }
   function close() {
     clearTimeout(timer);
@@ -46,6 +56,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = QR_LIFETI
   }
 
   const isRight = ({ method, url = "", socket }: IncomingMessage) =>
+    !isExpired &&
     (method === "GET" || method === "HEAD") &&
     (phone === undefined || phone === socket.remoteAddress) &&
     isSame(url.split("?", 1)[0]!, route);
@@ -98,7 +109,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = QR_LIFETI
     if (!(await hungUp) || phone !== undefined) return;
     phone = remoteAddress;
     clearTimeout(timer);
-    timer = setTimeout(close, SAME_PHONE_MS).unref();
+    timer = setTimeout(expire, SAME_PHONE_MS).unref();
     over(true);
   }
 
@@ -106,7 +117,13 @@ export async function serveApkOnce({ file, address, onOver, lifetime = QR_LIFETI
     { headersTimeout: HEADERS_MS, requestTimeout: REQUEST_MS, keepAliveTimeout: 0 },
     (request, response) => {
       // If the phone disconnects or the file can't be read, the link stays valid.
-      answer(request, response).catch(() => response.destroy());
+      running++;
+      void answer(request, response)
+        .catch(() => response.destroy())
+        .finally(() => {
+          running--;
+          if (isExpired && !running) close();
+        });
     },
   );
   server.maxConnections = MAX_CONNECTIONS;
@@ -114,7 +131,7 @@ export async function serveApkOnce({ file, address, onOver, lifetime = QR_LIFETI
     server.once("error", reject);
     server.listen(0, address, resolve);
   });
-  let timer = setTimeout(close, lifetime).unref();
+  let timer = setTimeout(expire, lifetime).unref();
   const { port } = server.address() as AddressInfo;
   return { url: `http://${address}:${port}${route}`, expiresAt: Date.now() + lifetime, close };
 }

@@ -4,6 +4,7 @@ import type { NetworkInterfaceInfo } from "node:os";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test } from "vitest";
+import { serveApkOnce } from "./install-server.ts";
 import { lanAddresses } from "./lan-address.ts";
 import { createPhoneInstall } from "./phone-install.ts";
 
@@ -62,13 +63,17 @@ test("serves the app to one phone, also if its browser disconnects and another a
   expect(ended).toHaveLength(1);
 });
 
-test("waits for a slow phone to receive the whole file", async () => {
-  const slow = await ask(await start());
+test("waits for a slow phone to receive the whole file, also after the link has expired", async () => {
+  writeFileSync(apk, bytes);
+  const onOver = (completed: boolean) => ended.push({ file: apk, completed });
+  const { url } = await serveApkOnce({ file: apk, address: "127.0.0.1", lifetime: 2_000, onOver });
+  const slow = await ask(url);
   await new Promise((resolve) => slow.once("data", resolve));
   slow.pause();
   // Longer than Node.js's default keep-alive timeout of 5 s.
   await new Promise((resolve) => setTimeout(resolve, 6_500));
   expect(ended).toEqual([]);
+  expect(await fetched(await ask(url))).toEqual(NOT_FOUND);
   slow.resume();
   await expect.poll(() => ended).toEqual([{ file: apk, completed: true }]);
 }, 20_000);

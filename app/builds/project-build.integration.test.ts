@@ -7,7 +7,7 @@ import { expect, test, vi } from "vitest";
 import { folderWith } from "../local-work/project/fixture.ts";
 import { listProcesses } from "../programs/processes.ts";
 import type { BuildServices } from "./build-context.ts";
-import { readBuildState } from "./build-state.ts";
+import { mergeBuildState, readBuildState } from "./build-state.ts";
 import { describeBuild } from "./describe.ts";
 import { androidFiles, servicesForTest } from "./fixture.ts";
 import { ProjectBuild } from "./project-build.ts";
@@ -117,6 +117,39 @@ test.concurrent("preserves earlier artifacts without packaging them, and reports
   );
   expect(readdirSync(join(dir, "dist")).sort()).toEqual(["index.html", "notes-0.9.0.apk", basename(file)].sort());
   expect(readFileSync(join(dir, "packed"), "utf8")).toBe("index.html\n");
+});
+
+/** Replaces `expo prebuild`: generates a project whose Gradle writes its output folders and fails. */
+const GENERATE = `#!/usr/bin/env bash
+case "$*" in *--clean*) rm -rf android;; esac
+mkdir -p android/app && echo "versionCode 1" > android/app/build.gradle
+printf '#!/bin/sh\\nmkdir -p .gradle app/build && date > .gradle/log && date > app/build/log; exit 1\\n' > android/gradlew
+`;
+
+test.concurrent("a clean build deletes Expo's Android project only while its files are as Velmo generated them", async () => {
+  const dir = folderWith({
+    "app.json": { expo: { name: "Notes", version: "1.0.0" } },
+    "package.json": { dependencies: { expo: "1" } },
+    "node_modules/.bin/expo": GENERATE,
+    "node_modules/expo/package.json": {},
+  });
+  chmodSync(join(dir, "node_modules/.bin/expo"), 0o755);
+  const build = new ProjectBuild(dir, { ...servicesForTest(), uploadKey: async () => NO_KEY });
+  const isDeleted = async () => {
+    await build.start({ ...apkOnly, clean: true });
+    const [prebuild] = build.logs.filter(({ line }) => line.includes("expo prebuild"));
+    return prebuild!.line.endsWith("--clean");
+  };
+  expect(await isDeleted()).toBe(true);
+  expect(await isDeleted()).toBe(true);
+  // Raising the version code changes the generated project, too.
+  mergeBuildState(dir, { android: { versionName: "1.0.0", versionCode: 7 } });
+  await build.start(apkOnly);
+  expect(readFileSync(join(dir, "android/app/build.gradle"), "utf8")).toBe("versionCode 8\n");
+  expect(await isDeleted()).toBe(true);
+  writeFileSync(join(dir, "android/app/Widget.kt"), "class Widget");
+  expect(await isDeleted()).toBe(false);
+  expect(await isDeleted()).toBe(false);
 });
 
 /** Replaces `flutter`: runs the project's Gradle with a changed package name, and copies the APK to Flutter's output folder. */

@@ -205,6 +205,7 @@ export class ProjectBuild extends EventEmitter<BuildEvents> {
         secrets,
         onLine: (line) => this.#log(line),
       });
+      step.onEnd?.();
       if (step.installs) recordInstall(step.cwd, !result.failure && !signal.aborted);
       signal.throwIfAborted();
       if (!result.failure) return;

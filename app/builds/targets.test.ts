@@ -52,6 +52,12 @@ test.each<[project: string, files: Record<string, unknown>, via: string | undefi
   ],
   ["React Native without an Android project", uses("react-native"), undefined, []],
   ["Gradle", android, "gradle", ["Build APK and AAB with Gradle"]],
+  [
+    "Gradle, with the plugin named in a version catalog",
+    { "settings.gradle.kts": "", "app/build.gradle.kts": "plugins {\n  alias(libs.plugins.android.application)\n}" },
+    "gradle",
+    ["Build APK and AAB with Gradle"],
+  ],
   ["Gradle, and no app", { "settings.gradle": "", "app/build.gradle": "apply plugin: 'java'" }, undefined, []],
 ])("%s", (_project, files, via, steps) => {
   const dir = folderWith(files);

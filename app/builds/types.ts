@@ -32,6 +32,8 @@ export type RecipeStep = {
   ownFault?: string;
   /** The step installs the project's packages. Its result is stored, so that an interrupted installation is repeated. */
   installs?: true;
+  /** Called after each attempt, also a failed or stopped one. */
+  onEnd?: () => void;
   /** File to make executable before the step. */
   makeExecutable?: string;
 };

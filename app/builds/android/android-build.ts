@@ -8,11 +8,12 @@ import { BuildFailure, type BuildWork, type KindOfBuild, type PreparedBuild, wai
 import { mergeBuildState, readBuildState } from "../build-state.ts";
 import { fileBase } from "../identity.ts";
 import { inspectAab, inspectApk } from "../signing/inspect.ts";
-import { run } from "../signing/run.ts";
+import { type RunOptions, run } from "../signing/run.ts";
 import { injectedSigningEnv, type UploadKey } from "../signing/upload-key.ts";
-import type { AndroidFormat, BuildArtifact, BuildRecipe, BuildTarget } from "../types.ts";
+import type { AndroidFormat, BuildArtifact, BuildRecipe, BuildTarget, PhoneTest } from "../types.ts";
 import { expoImageProblems } from "./expo.ts";
-import { gradleAndroid, gradleVersion } from "./gradle-project.ts";
+import { isGeneratedProject, noteGeneratedProject } from "./generated-project.ts";
+import { GRADLE_OUTPUTS, gradleAndroid, gradleVersion } from "./gradle-project.ts";
 import { gradleSettings } from "./gradle-settings.ts";
 import { packageNames } from "./package-names.ts";
 import { androidRecipe } from "./recipe.ts";
@@ -74,10 +75,15 @@ async function prepare(work: BuildWork): Promise<PreparedBuild> {
   begin("preparing the build folder");
   const gradle = await gradleOptions(work);
   const env = { ...work.env, ...gradle.env };
-  const isGenerated = target.via === "expo" && (!existsSync(join(dir, "android")) || (await isIgnored(dir, "android/", env)));
+  const isGenerated =
+    target.via === "expo" &&
+    (!existsSync(join(dir, "android")) || isGeneratedProject(dir) || (await isIgnored(dir, "android/", { env, signal })));
   const buildDir = await buildFolder(work, isGenerated);
+  // A short copy of the project has an Android project of its own.
+  const onGenerated = () => isGenerated && buildDir === dir && noteGeneratedProject(dir);
   if (raised) carryVersionCode(buildDir, raised);
-  const recipe = androidRecipe(buildDir, target, { formats, clean, generated: clean && isGenerated });
+  if (raised) onGenerated();
+  const recipe = androidRecipe(buildDir, target, { formats, clean, generated: clean && isGenerated, onGenerated });
   if (key.created) {
     warn(
       `Made a new upload key for this app in ${relative(dir, key.file)} (not committed). Export a backup of it: Google Play only accepts later versions signed with it, and its password is locked to ${ACCOUNT}.`,
@@ -115,19 +121,16 @@ async function gradleOptions({ env, log, services }: BuildWork) {
   return { ...settings, env: { ...settings.env, GRADLE_OPTS: own } };
 }
 
-/** Output folders of Gradle in a project. */
-const GRADLE_LEAVES = ["build", ".gradle", "app/build", "app/.cxx"];
-
 /** Returns the folder to build in: the project itself, or on Windows a copy with a shorter path. */
-async function buildFolder({ dir, target: { via }, log, services: { shortFolders } }: BuildWork, isGenerated: boolean) {
+async function buildFolder({ dir, target: { via }, log, signal, services: { shortFolders } }: BuildWork, isGenerated: boolean) {
   if (!shortFolders) return dir;
   const without = [
     ...["node_modules", "dist", ".expo", ".velmo"],
-    ...(isGenerated ? ["android"] : GRADLE_LEAVES.map((name) => `android/${name}`)),
-    ...(via === "gradle" || via === "flutter" ? GRADLE_LEAVES : []),
+    ...(isGenerated ? ["android"] : GRADLE_OUTPUTS.map((name) => `android/${name}`)),
+    ...(via === "gradle" || via === "flutter" ? GRADLE_OUTPUTS : []),
   ];
   // `always` for Expo: its live preview keeps files in the project open, which blocks the build.
-  const place = await shortFolders.buildFolder(dir, { always: via === "expo", without });
+  const place = await shortFolders.buildFolder(dir, { always: via === "expo", without, signal });
   if (place.note) log(`[build] ${place.note}`);
   return place.dir;
 }
@@ -145,8 +148,8 @@ function signingEnv({ via }: BuildTarget, key: UploadKey): Record<string, string
   return { JAVA_TOOL_OPTIONS: options.join(" ") };
 }
 
-const isIgnored = (dir: string, path: string, env: NodeJS.ProcessEnv) =>
-  run("git", ["check-ignore", "--quiet", "--", path], { cwd: dir, env }).then(
+const isIgnored = (dir: string, path: string, using: RunOptions) =>
+  run("git", ["check-ignore", "--quiet", "--", path], { ...using, cwd: dir }).then(
     () => true,
     () => false,
   );
@@ -175,7 +178,7 @@ async function collect(
   formats: readonly AndroidFormat[],
   key: UploadKey,
 ) {
-  const { dir, app, env } = work;
+  const { dir, app, env, signal } = work;
   const checks: { ok: boolean; what: string }[] = [];
   const artifacts: BuildArtifact[] = [];
   let apk: Inspected | undefined;
@@ -186,7 +189,8 @@ async function collect(
       checks.push({ ok: false, what: `${name}: Gradle produced no .${format} in ${relative(dir, outputs[format]!)}` });
       continue;
     }
-    const file: Inspected = format === "apk" ? await inspectApk(built, { env }) : await inspectAab(built, { env });
+    const file: Inspected =
+      format === "apk" ? await inspectApk(built, { env, signal }) : await inspectAab(built, { env, signal });
     if (format === "apk") apk = file;
     const { certSha256, ...manifest } = file;
     const version = (apk?.versionName || app.version).replace(/[^\w.-]/g, "");
@@ -205,11 +209,12 @@ async function collect(
   } else {
     noteBuild(work, buildDir, apk, key);
   }
-  const phoneTest = await tryIt(
-    work,
-    artifacts.find(({ kind }) => kind === "apk"),
-    checks,
-  );
+  const builtApk = artifacts.find(({ kind }) => kind === "apk");
+  const phoneTest = await tryIt(work, builtApk, checks).catch((error): PhoneTest => {
+    // All files are finished, so Stop ends only this test.
+    if (work.signal.aborted) return { ran: false, detail: "The test on Velmo's emulator phone was stopped." };
+    throw error;
+  });
   return { artifacts, checks, isSound: checks.every(({ ok }) => ok), phoneTest };
 }
 
@@ -225,7 +230,7 @@ async function tryIt(work: BuildWork, apk: BuildArtifact | undefined, checks: { 
   if (!apk || !services.adb || request.testOnPhone === false) return null;
   begin("trying it on the agent phone");
   const wait = (ms: number) => (services.wait ?? waitFor)(ms, signal);
-  const test = await tryOnPhone({ apk: apk.file, packageName: apk.package, adb: services.adb(), env, wait });
+  const test = await tryOnPhone({ apk: apk.file, packageName: apk.package, adb: services.adb(), env, signal, wait });
   if (!test.ran) return test;
   if ("step" in test) {
     const isRefused = /INSTALL_(?:PARSE_)?FAILED_/.test(test.detail) && !PHONE_ERRORS.test(test.detail);

@@ -12,11 +12,13 @@ type Options = {
   clean?: boolean;
   /** `android/` is generated from the project's settings and has no manual changes, so a clean build may delete it. */
   generated?: boolean;
+  /** Called each time after `android/` was generated, also after a failure. */
+  onGenerated?: () => void;
 };
 
 /** Lists the steps that build the Android files. Also used for the plan in the approval prompt, so it changes no file. */
 export function androidRecipe(dir: string, { via }: BuildTarget, options: Options = {}): BuildRecipe {
-  const { formats = ["apk", "aab"], clean = false, generated = false } = options;
+  const { formats = ["apk", "aab"], clean = false, generated = false, onGenerated } = options;
   if (via === "flutter") return flutterRecipe(dir, formats);
 
   const project = via === "gradle" ? gradleAndroid(dir) : null;
@@ -39,7 +41,7 @@ export function androidRecipe(dir: string, { via }: BuildTarget, options: Option
   return {
     steps: [
       ...(via === "gradle" ? [] : installStep(dir)),
-      ...(via === "expo" ? prebuildStep(dir, clean, generated) : []),
+      ...(via === "expo" ? prebuildStep(dir, { clean, generated, onGenerated }) : []),
       ...(via === "capacitor" ? capacitorSteps(dir) : []),
       build,
     ],
@@ -64,7 +66,7 @@ function flutterRecipe(dir: string, formats: readonly AndroidFormat[]): BuildRec
   };
 }
 
-function prebuildStep(dir: string, clean: boolean, generated: boolean): RecipeStep[] {
+function prebuildStep(dir: string, { clean, generated, onGenerated }: Options): RecipeStep[] {
   if (!clean && existsSync(join(dir, "android")) && !expoConfigChanged(dir)) return [];
   return [
     {
@@ -75,6 +77,7 @@ function prebuildStep(dir: string, clean: boolean, generated: boolean): RecipeSt
       cwd: dir,
       env: { CI: "1" },
       ownFault: "expo prebuild failed on the project (app.json, a config plugin or an image it names); see the output.",
+      ...(onGenerated && { onEnd: onGenerated }),
     },
   ];
 }

@@ -18,7 +18,7 @@ case "$*" in
   *5554*name) printf 'Pixel\\r\\nOK\\r\\n';;
   *5556*name) printf 'Velmo_Agent_Phone\\r\\nOK\\r\\n';;
   *boot_completed) cat booted;;
-  *install\\ -r*) [ -e refusal ] && { cat refusal >&2; exit 1; }
+  *install\\ -r*) while [ -e slow ]; do sleep 0.1; done; [ -e refusal ] && { cat refusal >&2; exit 1; }
     [ -e taken ] && { echo "adb: failed to install: Failure [INSTALL_FAILED_UPDATE_INCOMPATIBLE: signatures do not match]" >&2; exit 1; }; echo Success;;
   *"list packages"*) echo "package:com.example.notes  installer=$(cat taken)";;
   *uninstall*) rm taken;;
@@ -66,6 +66,19 @@ test("tests an APK only on the agent's phone, and fails only if the phone refuse
   const calls = readFileSync(join(phone, "calls"), "utf8").split("\n").slice(1, -1);
   expect(calls.filter((call) => !call.startsWith("-s emulator-5556 "))).toEqual(["-s emulator-5554 emu avd name"]);
 
+  // Stop ends only the test: the files are finished.
+  tell("slow", "");
+  const stopped = start();
+  await expect.poll(() => build.state.step, { timeout: 60_000 }).toBe("trying it on the agent phone");
+  await build.stop();
+  expect(await stopped).toMatchObject({
+    status: "succeeded",
+    error: null,
+    phoneTest: { ran: false },
+    artifacts: [{ kind: "apk" }],
+  });
+  rmSync(join(phone, "slow"));
+
   tell("front", "com.android.permissioncontroller/.Ask");
   expect(await start()).toMatchObject({
     status: "succeeded",
@@ -94,4 +107,4 @@ test("tests an APK only on the agent's phone, and fails only if the phone refuse
   rmSync(join(phone, "calls"));
   expect(await start({ testOnPhone: false })).toMatchObject({ status: "succeeded", phoneTest: null });
   expect(() => readFileSync(join(phone, "calls"))).toThrow();
-}, 120_000);
+}, 240_000);

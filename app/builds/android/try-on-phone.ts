@@ -4,6 +4,8 @@ import type { PhoneTest } from "../types.ts";
 import { findAgentPhone } from "./agent-phone.ts";
 
 const OPENS_WITHIN_MS = 7_000;
+/** Timeout in ms for a call of adb, except for the installation. A frozen phone must not delay the finished files. */
+const ADB_TIMEOUT_MS = 60_000;
 const CRASH_LINES = 25;
 /** Minimum size of a screenshot in bytes. Anything smaller is an error message. */
 const MIN_PICTURE = 1_000;
@@ -16,17 +18,22 @@ type Options = {
   packageName: string | null | undefined;
   adb: string;
   env: NodeJS.ProcessEnv;
+  /** Ends the test, which then rejects with the signal's reason. */
+  signal: AbortSignal;
   wait: (ms: number) => Promise<void>;
 };
 
 const notTried = (detail: string): PhoneTest => ({ ran: false, detail });
 
-export async function tryOnPhone({ apk, packageName, adb, env, wait }: Options): Promise<PhoneTest> {
+export async function tryOnPhone({ apk, packageName, adb, env, signal, wait }: Options): Promise<PhoneTest> {
   const ask = (args: string[], options: RunOptions = {}) =>
-    run(adb, args, { env, timeoutMs: 60_000, ...options }).then(
+    run(adb, args, { env, signal, timeoutMs: ADB_TIMEOUT_MS, ...options }).then(
       ({ stdout }) => stdout,
-      // adb prints errors to either stream.
-      (error) => (error instanceof ToolFailure ? `${error.output.stdout}${error.output.stderr}` : ""),
+      (error) => {
+        signal.throwIfAborted();
+        // adb prints errors to either stream.
+        return error instanceof ToolFailure ? `${error.output.stdout}${error.output.stderr}` : "";
+      },
     );
   const serial = await findAgentPhone(ask);
   if (!serial) return notTried("Velmo's emulator phone is not running, so the APK was not tried on a phone.");
@@ -38,7 +45,7 @@ export async function tryOnPhone({ apk, packageName, adb, env, wait }: Options):
   if ((await onPhone("shell", "getprop", "sys.boot_completed")).trim() !== "1") {
     return notTried("Velmo's emulator phone is still starting, so the APK was not tried on it.");
   }
-  const install = () => onPhone("install", "-r", apk);
+  const install = () => ask(["-s", serial, "install", "-r", apk], { timeoutMs: 0 });
   let installed = await install();
   if (TAKEN.test(installed)) {
     const listed = await onPhone("shell", "pm", "list", "packages", "-i", packageName);

@@ -97,7 +97,7 @@ export function createKeyQuestions({ askOneAtATime, chooseBackup, askPassphrase,
       const passphrase = await askPassphrase({ backup, problem, signal });
       if (passphrase === null) return null;
       try {
-        await openBackup(backup, passphrase, env);
+        await openBackup(backup, passphrase, { env, signal });
         return { backup, passphrase };
       } catch (error) {
         problem = (error as Error).message;

@@ -9,7 +9,7 @@ import { isRecord } from "../../common/is-record.ts";
 import { readJson } from "../../common/read-json.ts";
 import type { KeyCopies } from "./key-copies.ts";
 import { ALIAS, type KeyPair, type KeySecrets, keyPaths, placeKey, readKeyPassword, writeKeyPassword } from "./key-files.ts";
-import { keySha256, openKey, Unreadable } from "./open-key.ts";
+import { type KeyAccess, type KeyTools, keySha256, openKey, Unreadable } from "./open-key.ts";
 
 const MIN_PASSPHRASE = 8;
 const FORMAT = { format: "velmo-upload-key", version: 1 };
@@ -29,13 +29,15 @@ export function newPassphrase(random: (size: number) => Uint8Array = randomBytes
   return letters.match(/.{4}/g)!.join("-");
 }
 
-type Using = { secrets: KeySecrets | null; env: NodeJS.ProcessEnv };
-
-/** Returns the project's signing key, from the project or from this computer's copy. Throws a message for the person. */
-async function findWorkingKey(dir: string, { copies, ...using }: Using & { copies: KeyCopies }): Promise<KeyPair> {
+/**
+ * Returns the project's signing key, from the project or from this computer's copy. Without Java, which checks keys, returns the key
+ * unchecked. Throws a message for the person.
+ */
+async function findWorkingKey(dir: string, { copies, ...access }: KeyAccess & { copies: KeyCopies }): Promise<KeyPair> {
   const paths = keyPaths(dir);
-  const found = await openKey(paths, using);
   const signer = copies.signerOf(dir);
+  const using = { ...access, assumedSha256: signer ?? "unchecked" };
+  const found = await openKey(paths, using);
   const isOpen = found && "sha256" in found;
   if (isOpen && (!signer || found.sha256 === signer)) return { password: found.password, p12: readFileSync(paths.file) };
   const copy = signer && (await copies.read(signer, using));
@@ -48,8 +50,8 @@ async function findWorkingKey(dir: string, { copies, ...using }: Using & { copie
   );
 }
 
-/** Writes the project's key and its password to an encrypted backup, after checking that the key works. Throws a message for the person. */
-export async function exportKey(dir: string, target: string, passphrase: unknown, using: Using & { copies: KeyCopies }) {
+/** Writes the project's key and its password to an encrypted backup, after checking the key. Throws a message for the person. */
+export async function exportKey(dir: string, target: string, passphrase: unknown, using: KeyAccess & { copies: KeyCopies }) {
   if (typeof passphrase !== "string" || passphrase.length < MIN_PASSPHRASE) {
     throw new Error(`Choose a passphrase of at least ${MIN_PASSPHRASE} characters.`);
   }
@@ -115,38 +117,38 @@ async function unseal(backup: ReturnType<typeof readBackup>, passphrase: string)
 }
 
 /** Decrypts a backup and checks that its key works. Throws a message for the person. */
-export async function openBackup(source: string, passphrase: string, env: NodeJS.ProcessEnv): Promise<KeyPair> {
+export async function openBackup(source: string, passphrase: string, tools: KeyTools): Promise<KeyPair> {
   const backup = readBackup(source);
   for (const reading of passphraseVariants(passphrase)) {
     const pair = await unseal(backup, reading).catch(() => null);
     if (!pair) continue;
-    if (await opens(pair, env)) return pair;
+    if (await opens(pair, tools)) return pair;
     throw new Error("The key in this backup is damaged. Choose another backup.");
   }
   throw new Error("Wrong passphrase, or the file was changed.");
 }
 
-async function opens({ p12, password }: KeyPair, env: NodeJS.ProcessEnv): Promise<boolean> {
+async function opens({ p12, password }: KeyPair, tools: KeyTools): Promise<boolean> {
   const folder = mkdtempSync(join(tmpdir(), "velmo-key-"));
   try {
     const file = join(folder, "upload.p12");
     writeFileSync(file, p12, { mode: 0o600 });
-    return (await keySha256(file, password, env)) !== null;
+    return (await keySha256(file, password, tools)) !== null;
   } finally {
     rmSync(folder, { recursive: true, force: true });
   }
 }
 
-type ImportOptions = Using & { overwrite?: boolean; appName?: string };
+type ImportOptions = KeyAccess & { overwrite?: boolean; appName?: string };
 
 /** Copies the key from a backup into the project. `same`: the project already had this key. Throws a message for the person. */
 export async function importKey(
   dir: string,
   source: string,
   passphrase: string,
-  { secrets, env, overwrite = false, appName }: ImportOptions,
+  { secrets, overwrite = false, appName, ...tools }: ImportOptions,
 ) {
-  const pair = await openBackup(source, passphrase, env);
+  const pair = await openBackup(source, passphrase, tools);
   const { file } = keyPaths(dir);
   if (existsSync(file) && readFileSync(file).equals(pair.p12)) {
     const isWhole = passwordIn(dir, secrets) === pair.password;

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { namesIn } from "../../common/file-stats.ts";
 import { type RunOptions, run, ToolFailure } from "./run.ts";
 
-type Inspecting = { env: NodeJS.ProcessEnv };
+type Inspecting = { env: NodeJS.ProcessEnv; signal?: AbortSignal };
 
 /** Extracts the SHA-256 certificate fingerprint from the output of apksigner or keytool, in one format. */
 export function parseCertSha256(text: string): string | null {
@@ -51,16 +51,16 @@ async function signerOf(tool: string, args: string[], options: RunOptions): Prom
   }
 }
 
-export async function inspectApk(apk: string, { env }: Inspecting) {
-  const tools = buildTools(env);
+export async function inspectApk(apk: string, using: Inspecting) {
+  const tools = buildTools(using.env);
   if (!tools) throw new Error("The Android SDK build tools were not found (ANDROID_HOME is not set).");
   const [certSha256, badging] = await Promise.all([
-    signerOf(tools.apksigner, ["verify", "--print-certs", apk], { env }),
-    run(tools.aapt2, ["dump", "badging", apk], { env }),
+    signerOf(tools.apksigner, ["verify", "--print-certs", apk], using),
+    run(tools.aapt2, ["dump", "badging", apk], using),
   ]);
   return { certSha256, ...parseBadging(badging.stdout) };
 }
 
-export const inspectAab = async (aab: string, { env }: Inspecting) => ({
-  certSha256: await signerOf("keytool", ["-printcert", "-jarfile", aab], { env }),
+export const inspectAab = async (aab: string, using: Inspecting) => ({
+  certSha256: await signerOf("keytool", ["-printcert", "-jarfile", aab], using),
 });

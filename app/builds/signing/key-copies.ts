@@ -5,8 +5,8 @@ import { folderKey, sameFolder } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
 import { JsonFile } from "../../common/json-file.ts";
 import { readBuildState } from "../build-state.ts";
-import { type KeyPair, type KeySecrets, keyPaths } from "./key-files.ts";
-import { openKey } from "./open-key.ts";
+import { type KeyPair, keyPaths } from "./key-files.ts";
+import { type KeyAccess, openKey } from "./open-key.ts";
 
 export type BuiltVersion = { versionName: string; versionCode: number };
 /**
@@ -91,7 +91,7 @@ export function createKeyCopies(folder: string) {
     lastBuild: (sha256: string, name: string): BuiltVersion | null => signedBy(sha256)?.packages[name] ?? null,
 
     /** Returns this computer's copy of a key. Null if there is none or it can't be opened. */
-    async read(sha256: string, using: { secrets: KeySecrets | null; env: NodeJS.ProcessEnv }): Promise<KeyPair | null> {
+    async read(sha256: string, using: KeyAccess): Promise<KeyPair | null> {
       const copy = copyOf(sha256);
       const key = await openKey(copy, using);
       const isWhole = key && "sha256" in key && key.sha256 === sha256;

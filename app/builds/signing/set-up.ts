@@ -74,6 +74,7 @@ export function setUpSigning({ windows, questions, passwordPreload }: Collaborat
     uploadKey: (dir: string, { interactive, signal, ...build }: Build) =>
       ensureUploadKey(dir, {
         ...build,
+        signal,
         secrets: keySecrets(),
         copies,
         ...(interactive && { ask: (question) => askAboutKey(question, signal) }),

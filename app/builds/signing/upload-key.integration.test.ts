@@ -300,6 +300,11 @@ test("a backup opens only with its passphrase, and manipulated backups are rejec
   expect(await opened(target)).toMatchObject({ imported: true, same: true });
   expect(await keyFor(target, [], elsewhere)).toMatchObject({ sha256 });
 
+  // Without Java, the key can't be checked, but it can be backed up.
+  const withoutJava = join(dir, "kept/without-java.velmokey");
+  await exportKey(dir, withoutJava, "passphrase", { ...home, env: { PATH: "/nowhere" } });
+  expect(await importKey(newProject(), withoutJava, "passphrase", elsewhere)).toMatchObject({ imported: true });
+
   // If the project's key is damaged, the backup uses this computer's copy.
   writeFileSync(file, readFileSync(file).subarray(0, 900));
   const second = join(dir, "kept/second.velmokey");

@@ -57,6 +57,8 @@ type Options = {
   /** Known package names of the app. */
   packages?: readonly string[];
   env: NodeJS.ProcessEnv;
+  /** Ends the tools that make and open a key. */
+  signal?: AbortSignal | undefined;
   secrets: KeySecrets | null;
   copies: KeyCopies;
   /** Prompts the person. Resolves with null if they declined to build. Missing in builds without prompts. */
@@ -77,7 +79,7 @@ const LINKED =
 
 /** Returns the project's upload key. Creates one at the first build. Throws a message for the person. */
 export async function ensureUploadKey(dir: string, options: Options): Promise<UploadKey> {
-  const { appName, packages = [], env, secrets, copies, ask } = options;
+  const { appName, packages = [], env, signal, secrets, copies, ask } = options;
   if (keyIsLinked(dir)) throw new Error(LINKED);
   let created = false;
   /** The person has chosen the current key, so don't prompt about it again. */
@@ -85,12 +87,12 @@ export async function ensureUploadKey(dir: string, options: Options): Promise<Up
   /** Fingerprint of the key that the chosen key replaces. */
   let replaced: string | null = null;
   const makeNew = async () => {
-    placeKey(dir, await makeKey(dir, { appName, env }), { appName, secrets });
+    placeKey(dir, await makeKey(dir, { appName, env, signal }), { appName, secrets });
     created = isChosen = true;
   };
 
   for (;;) {
-    const found = await openKey(keyPaths(dir), { secrets, env });
+    const found = await openKey(keyPaths(dir), { secrets, env, signal });
     const key = found && "sha256" in found ? found : null;
     // The secret store may only be locked: don't offer to replace the key.
     if (!secrets && !key) throw new Error(found instanceof Unreadable ? found.message : NO_STORE);
@@ -106,11 +108,11 @@ export async function ensureUploadKey(dir: string, options: Options): Promise<Up
       found instanceof Unreadable ? found.message : `${TROUBLE_TEXTS[trouble as keyof typeof TROUBLE_TEXTS]} ${ASK_AGAIN}`;
     const earlier = trouble === "replaced" ? copies.replacedBy(key!.sha256) : other;
     const owner = earlier ? copies.ownerOf(earlier, dir, packages) : null;
-    const copy = earlier && owner ? await copies.read(earlier, { secrets, env }) : null;
+    const copy = earlier && owner ? await copies.read(earlier, { secrets, env, signal }) : null;
     const answer = await ask?.({ trouble, appName, dir, owner, hasCopy: copy !== null });
     if (!answer) throw new Error(sentence);
     if (typeof answer === "object") {
-      await importKey(dir, answer.backup, answer.passphrase, { secrets, overwrite: true, appName, env });
+      await importKey(dir, answer.backup, answer.passphrase, { secrets, overwrite: true, appName, env, signal });
       continue;
     }
     isChosen = true;
@@ -145,7 +147,7 @@ export async function ensureUploadKey(dir: string, options: Options): Promise<Up
   }
 }
 
-async function makeKey(dir: string, { appName, env }: Pick<Options, "appName" | "env">): Promise<KeyPair> {
+async function makeKey(dir: string, { appName, env, signal }: Pick<Options, "appName" | "env" | "signal">): Promise<KeyPair> {
   guardKeyFolder(dir);
   const password = randomBytes(18).toString("base64url");
   const name = appName.replace(/[,+=<>#;"\\\p{Cc}]/gu, " ").trim() || "App";
@@ -155,7 +157,7 @@ async function makeKey(dir: string, { appName, env }: Pick<Options, "appName" | 
     const kind = ["-alias", ALIAS, "-keyalg", "RSA", "-keysize", "2048", "-validity", "10000", "-storetype", "PKCS12"];
     const secret = ["-storepass:env", "VELMO_KEY_PASSWORD", "-keypass:env", "VELMO_KEY_PASSWORD"];
     const args = ["-genkeypair", "-noprompt", ...kind, "-keystore", file, ...secret, "-dname", `CN=${name}, O=Made with Velmo`];
-    await run("keytool", args, { env: withPassword(env, password) });
+    await run("keytool", args, { env: withPassword(env, password), signal });
     return { p12: readFileSync(file), password };
   } finally {
     rmSync(folder, { recursive: true, force: true });

@@ -43,6 +43,8 @@ function shortFolders(root: string, list: AccessList) {
   });
 }
 
+const { signal } = new AbortController();
+
 test("builds a project with a long path in a short copy, and copies the artifacts back", async () => {
   const root = folderWith({
     "old/.velmo-mirror.json": { source: "C:\\gone", usedAt: "2020-01-01T00:00:00Z" },
@@ -77,11 +79,11 @@ test("doesn't use short folders that other accounts can change, and logs why", a
     home: long,
     note: `${root}/g is not private to this user: ${EVERYBODY} can change it, so the long Gradle home is used; native builds may hit Windows' 260-character limit.`,
   });
-  expect(await open.buildFolder(long, { always: false, without: [] })).toEqual({
+  expect(await open.buildFolder(long, { always: false, without: [], signal })).toEqual({
     dir: long,
     note: expect.stringMatching(/is not private to this user: .*, so the project is built in its own folder/),
   });
-  expect(await open.buildFolder("C:\\notes", { always: false, without: [] })).toEqual({ dir: "C:\\notes", note: null });
+  expect(await open.buildFolder("C:\\notes", { always: false, without: [], signal })).toEqual({ dir: "C:\\notes", note: null });
 
   const closed = shortFolders(folderWith({ "g/theirs.txt": "" }), mine);
   expect(await closed.gradleHome(long)).toMatchObject({ home: long, note: expect.stringContaining("exists and is not Velmo's") });

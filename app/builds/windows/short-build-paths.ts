@@ -20,7 +20,7 @@ const GRADLE_MARKER = ".velmo-gradle-home.json";
 const LIMIT = "native builds may hit Windows' 260-character limit.";
 
 /** Mirrors a folder: copies changes and deletes missing files. The folders in `without` are left alone on both sides. */
-type Copy = (from: string, to: string, without: readonly string[]) => Promise<void>;
+type Copy = (from: string, to: string, without: readonly string[], signal: AbortSignal) => Promise<void>;
 
 type Options = {
   /** Returns the parent folder of all short folders, on the same drive as the path. */
@@ -57,7 +57,10 @@ export function createShortFolders(options: Options = {}) {
    * Returns the folder to build in: the project or its short copy. `always`: use a copy even if the path is short. Folders in `without`
    * aren't copied, and the copy keeps its own. Throws if the copy's path is in use.
    */
-  async function buildFolder(dir: string, { always, without }: { always: boolean; without: readonly string[] }) {
+  async function buildFolder(
+    dir: string,
+    { always, without, signal }: { always: boolean; without: readonly string[]; signal: AbortSignal },
+  ) {
     if (!always && dir.length <= SHORT_PATH_MAX) return { dir, note: null };
     const root = rootOf(dir);
     const mirror = join(root, sha256(dir.toLowerCase()).slice(0, 8));
@@ -68,7 +71,7 @@ export function createShortFolders(options: Options = {}) {
       throw new Error(`${mirror} exists and is not Velmo's build folder for this project; move it away and build again.`);
     }
     await writeMarker(join(mirror, MIRROR_MARKER), { source: dir, usedAt: new Date(now()).toISOString() });
-    await copy(dir, mirror, without);
+    await copy(dir, mirror, without, signal);
     await pruneMirrors(root).catch(() => {});
     const what = "a copy of this folder kept for builds (Windows: long paths, and the live preview's open files)";
     return { dir: mirror, note: `building in ${mirror}, ${what}; the APK and AAB come back to dist/ here` };
@@ -97,15 +100,15 @@ const writeMarker = (file: string, marker: object) => writeFile(file, `${JSON.st
 
 /** robocopy returns exit codes below 8 for success. */
 const ROBOCOPY_FAILED = 8;
-const COPY_TIMEOUT_MS = 15 * 60_000;
 
-const robocopyMirror: Copy = async (from, to, without) => {
+const robocopyMirror: Copy = async (from, to, without, signal) => {
   const kept = [from, to].flatMap((folder) => without.map((name) => win32.join(folder, name)));
   const quietly = ["/R:1", "/W:1", "/NFL", "/NDL", "/NJH", "/NJS", "/NP"];
   const args = [from, to, "/MIR", "/XJ", ...quietly, "/XD", ...kept, "/XF", MIRROR_MARKER];
   try {
-    await run(win32.join(SYSTEM32, "robocopy.exe"), args, { timeoutMs: COPY_TIMEOUT_MS });
+    await run(win32.join(SYSTEM32, "robocopy.exe"), args, { signal });
   } catch (error) {
+    signal.throwIfAborted();
     const code = (error instanceof ToolFailure && error.code) || 16;
     if (code < ROBOCOPY_FAILED) return;
     const said = error instanceof ToolFailure ? error.output.stdout : "";

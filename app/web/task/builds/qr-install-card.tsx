@@ -86,7 +86,13 @@ function InstallSteps({ url, expiresAt }: { url: string; expiresAt: number }) {
           <li>Open the downloaded file and allow installing from your browser if asked.</li>
         </ol>
         <p className="mt-2">
-          The link works once and ends in <strong className="tabular-nums">{formatBuildClock(expiresAt - now)}</strong>.
+          {now < expiresAt ? (
+            <>
+              The link works once and ends in <strong className="tabular-nums">{formatBuildClock(expiresAt - now)}</strong>.
+            </>
+          ) : (
+            "The link has ended. The phone can still finish its download."
+          )}
         </p>
         <p className="mt-1 font-mono break-all text-ink-soft select-text">{url}</p>
       </div>

@@ -119,3 +119,29 @@ test("a private key in a task's message asks for its server until the answer is 
   ]);
   for (const pasted of [key, forShop, forBlog]) expect(findsOutside(secretOf(pasted))).toEqual([]);
 });
+
+test("a private key and a password that are typed as answers to the agent's question aren't sent to it", async () => {
+  const { page } = app;
+  const box = await openNewTask(page, "Letters");
+  const key = newKey();
+  const questions = ["Which server?", "Anything else?"].map((question) => ({ question, header: "Server", options: [] }));
+  model.say({ calls: [{ name: "question", args: { questions } }] }, { text: "I can sign in." });
+  await box.fill("Publish my letters");
+  await box.press("Enter");
+  const typed = (question: string) => page.getByRole("textbox", { name: `Your own answer: ${question}` });
+  // A text field removes the line breaks of a pasted text.
+  await typed("Which server?").fill(`ssh ada@letters.example.com ${key.replaceAll("\n", "")}`);
+  await typed("Anything else?").fill("The password is Tr0ub4dor&3");
+  const asked = page.waitForEvent("dialog");
+  await typed("Anything else?").press("Enter");
+  const warning = await asked;
+  expect(warning.message()).toContain("looks like it includes a password");
+  await warning.dismiss();
+  await typed("Anything else?").fill("No");
+  await typed("Anything else?").press("Enter");
+  await page.getByText("I can sign in.").waitFor({ timeout: 40_000 });
+  const sent = JSON.stringify(model.requests);
+  expect(sent).toContain("SSH_KEY_SAVED");
+  for (const secret of [secretOf(key), "Tr0ub4dor"]) expect(sent).not.toContain(secret);
+  expect(findsOutside(secretOf(key))).toEqual([]);
+});

@@ -5,6 +5,8 @@ import { localTaskTitle } from "../../../common/local-task-title.ts";
 import { MarkdownText, markdownContent } from "../../chat/markdown/markdown-text.tsx";
 import type { PermissionReply, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
 import { useLocalTaskList } from "../../engine/task-list.ts";
+import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
+import { guardPrivateKey } from "../../foundation/secrets/private-key-guard.ts";
 import { Pill, QuestionCard, TextInput } from "../../ui/index.ts";
 import { type PreviewRun, singleChoiceAnswers } from "./requests.ts";
 import { type PartialAnswer, readPartialAnswer, savePartialAnswer } from "./task-view-state.ts";
@@ -152,6 +154,29 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
       () => setAnswering(false),
     );
   };
+  /**
+   * Returns the answers without private keys. Typed answers get the same checks as messages, because they also go to the AI provider and stay
+   * in the chat. Returns null if they must not be sent.
+   */
+  async function checkedAnswers(): Promise<string[][] | null> {
+    const own: string[] = [];
+    for (const text of typed) {
+      const guarded = await guardPrivateKey(text.trim());
+      if (!guarded.ok) {
+        window.alert(guarded.error);
+        return null;
+      }
+      own.push(guarded.text);
+    }
+    if (!confirmPasswordInMessage(own.join("\n"))) return null;
+    return answers.map((answer, index) => (own[index] ? [own[index]] : answer));
+  }
+  async function sendAll() {
+    setAnswering(true);
+    const checked = await checkedAnswers().catch(() => null);
+    if (checked) send(checked);
+    else setAnswering(false);
+  }
   const set = <Item,>(list: readonly Item[], at: number, item: Item) => list.map((old, index) => (index === at ? item : old));
 
   function choose(index: number, label: string) {
@@ -179,7 +204,7 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
             onDismiss();
           },
         },
-        { label: "Answer", says: "yes", disabled: !ready, onPress: () => send(answers) },
+        { label: "Answer", says: "yes", disabled: !ready, onPress: () => void sendAll() },
       ]}
     >
       {questions.map(({ question, options = [], multiple, custom }, index) => (
@@ -220,7 +245,7 @@ export function EngineQuestionCard({ request, onAnswer, onDismiss }: EngineQuest
               value={typed[index]}
               onChange={(event) => change({ typed: set(typed, index, event.target.value) })}
               onKeyDown={(event) => {
-                if (event.key === "Enter" && !event.repeat && ready) send(answers);
+                if (event.key === "Enter" && !event.repeat && ready) void sendAll();
               }}
             />
           )}

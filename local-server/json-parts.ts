@@ -1,3 +1,8 @@
+import type { IncomingMessage } from "node:http";
+import { isRecord } from "../app/common/is-record.ts";
+import { readBody } from "../app/common/loopback-server.ts";
+import { ApiFailure } from "./api/api-failure.ts";
+
 /** Maximum strings, arrays and records in one JSON text. Parsing more would block the event loop for all other clients. */
 const MAX_PARTS = 1_000_000;
 
@@ -21,3 +26,16 @@ export function countJsonParts(text: Buffer): number {
 
 /** Whether the text must not be parsed. Doesn't count the parts of a short text. */
 export const hasTooManyParts = (text: Buffer) => text.length > MAX_PARTS && countJsonParts(text) > MAX_PARTS;
+
+/** Reads the body of an HTTP request, which must be a JSON record. Throws an `ApiFailure` if it is invalid or longer than `maxBytes`. */
+export async function readJsonBody(request: IncomingMessage, maxBytes: number): Promise<Record<string, unknown>> {
+  const body = await readBody(request, maxBytes);
+  if (!body || hasTooManyParts(body)) throw new ApiFailure(413, "The request is too large.");
+  try {
+    const value = JSON.parse(body.toString("utf8"));
+    if (isRecord(value)) return value;
+  } catch {
+    // Throws below.
+  }
+  throw new ApiFailure(400, "The request’s body is not a JSON object.");
+}

@@ -3,12 +3,13 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { DOWNLOAD_LINKS } from "../app/common/download-links.ts";
-import { readBody, sendJson } from "../app/common/loopback-server.ts";
+import { sendJson } from "../app/common/loopback-server.ts";
 import { createStudioHandler } from "../app/window/studio-scheme.ts";
 import { mayWork } from "./accounts/account-api.ts";
 import { answerCoworkers } from "./accounts/coworkers.ts";
 import type { Session } from "./accounts/sessions.ts";
 import { ApiFailure } from "./api/api-failure.ts";
+import { readJsonBody } from "./json-parts.ts";
 import { answerModelCall } from "./models/model-proxy.ts";
 import { sendPage } from "./pages.ts";
 import { PublicError } from "./public-error.ts";
@@ -81,8 +82,7 @@ export function createRoutes(services: Services, studioDir: string | null) {
       async (exchange) => {
         const session = signedIn(exchange);
         if (!session) return;
-        const body = await readBody(exchange.request, 100_000);
-        runs.report(session.accountId, parseRecord(body));
+        runs.report(session.accountId, await readJsonBody(exchange.request, 100_000));
         exchange.response.writeHead(204).end();
       },
     ],
@@ -138,9 +138,10 @@ export function createRoutes(services: Services, studioDir: string | null) {
         if (match) return await answer({ request, response, url }, ...match.slice(1));
       }
     } catch (error) {
-      if (!(error instanceof PublicError) && !response.destroyed)
-        console.error(`${request.method} ${request.url} failed:`, error);
+      const isExpected = error instanceof PublicError || error instanceof ApiFailure;
+      if (!isExpected && !response.destroyed) console.error(`${request.method} ${request.url} failed:`, error);
       if (response.headersSent) return response.destroy();
+      if (error instanceof ApiFailure) return sendJson(response, error.status, { error: { message: error.message } });
       const message = error instanceof PublicError ? error.message : "Something went wrong on the server. Try again.";
       sendJson(response, error instanceof PublicError ? 400 : 500, { error: { message } });
     } finally {
@@ -148,16 +149,6 @@ export function createRoutes(services: Services, studioDir: string | null) {
       request.resume();
     }
   };
-}
-
-function parseRecord(body: Buffer | null): Record<string, unknown> {
-  try {
-    const value = JSON.parse(body?.toString("utf8") ?? "");
-    if (value && typeof value === "object") return value;
-  } catch {
-    // Throws below.
-  }
-  throw new PublicError("The request is not a JSON record.");
 }
 
 const isReading = ({ request: { method } }: Exchange) => method === "GET" || method === "HEAD";

@@ -319,6 +319,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
       endWork: (accountId) => agent.stopFor((_workspace, person) => person === accountId),
     }),
     attachments,
+    reserveStorage: quota.reserveIn,
     chats,
     brimlos,
     code,

@@ -1,5 +1,7 @@
 import { gzipSync } from "node:zlib";
+import type { RpcStub } from "capnweb";
 import { expect, test, vi } from "vitest";
+import type { Workspace } from "../server-api/index.ts";
 import { serve, writeApp } from "./testing.ts";
 
 test("an account can't store more than its quota in attached files, code and templates, until something is deleted", async () => {
@@ -29,6 +31,37 @@ test("an account can't store more than its quota in attached files, code and tem
   // A trial, such as for an export, needs only a temporary copy.
   expect(await (await app.connectForTrial()).hello!()).toBe("Hello");
   await app.remove();
+});
+
+test("messages count, too, and nothing in them evades the limits of length", async () => {
+  const server = await serve({ accountStorageMB: 1 });
+  const { api } = await server.signUp("Ann");
+  const workspace = (await api.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const format = { position: 0, length: 1, noun: "App", icon: "app" };
+  const chat = await workspace.newChat("A", null, null, null, [{ ...format, note: "x" } as typeof format]);
+  expect((await workspace.getChatHistory(chat)).messages).toMatchObject([{ formats: [format] }]);
+  expect(JSON.stringify(await workspace.getChatHistory(chat))).not.toContain("note");
+
+  const bytes = new Uint8Array(100_000) as never;
+  const tooLong: Record<string, () => PromiseLike<unknown>> = {
+    "a text beside the message": () =>
+      workspace.sendChatMessage(chat, "A", null, null, null, [{ ...format, noun: "x".repeat(100_000) }]),
+    "bytes in place of a text": () => workspace.setChatTitle(chat, bytes),
+    "bytes in a record": () => workspace.sendChatMessage(chat, "A", null, null, null, [{ ...format, noun: bytes }]),
+    "another object with a text": () => workspace.setChatTitle(chat, new Error("x".repeat(100_000)) as never),
+  };
+  for (const [name, send] of Object.entries(tooLong))
+    await expect(Promise.resolve(send()), name).rejects.toThrow("That text is too long.");
+  await expect(workspace.sendChatMessage(chat, { id: { commandId: "plan" }, args: "x".repeat(200_001) }, null)).rejects.toThrow(
+    "too long to send",
+  );
+
+  // Above the quota, people can't attach files, but can write for a while.
+  const write = () => workspace.sendChatMessage(chat, "x".repeat(200_000), null);
+  for (let count = 0; count < 6; count++) await write();
+  await expect(workspace.uploadChatAttachment({ mimeType: "", content: new Uint8Array(10) })).rejects.toThrow("storage is full");
+  for (let count = 0; count < 9; count++) await write();
+  await expect(write()).rejects.toThrow("storage is full");
 });
 
 test("a small template file that decompresses to a large one is rejected", async () => {

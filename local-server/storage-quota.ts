@@ -44,7 +44,7 @@ function sizeOf(folder: string): number {
 const inWords = (megabytes: number) => (megabytes < 1024 ? `${megabytes} MB` : `${Math.round(megabytes / 102.4) / 10} GB`);
 
 /**
- * Limits the disk space of each app and each account. An account's storage is the app data, attached files and code of its workspaces, and
+ * Limits the disk space of each app and each account. An account's storage is the app data, messages, attached files and code of its workspaces, and
  * its templates. `appsFolder` has a subfolder with the app data of each workspace.
  */
 export function createStorageQuota({ store, settings, appsFolder }: Options) {
@@ -61,6 +61,7 @@ export function createStorageQuota({ store, settings, appsFolder }: Options) {
        select coalesce(sum(bytes), 0) as bytes from (
          select octet_length(files) + coalesce(octet_length(screenshot), 0) as bytes from blueprints where account_id = ?1
          union all select size from attachments where workspace_id in own
+         union all select octet_length(body) from messages where workspace_id in own
          union all select octet_length(content) from code where workspace_id in own
          union all select octet_length(content) from proposals where workspace_id in own
          union all select octet_length(content) from code_drafts where workspace_id in own)`,

@@ -27,6 +27,7 @@ const GATHERED_AT_ONCE = 200;
 
 /** The RPC object of a signed-in account, valid as long as its session token. */
 export class AccountTarget extends PageTarget implements AccountApi {
+  static override readonly takesLongTexts = { setAvatar: 0, transcribeSpeech: 0 };
   #services: Services;
   #session: Session;
   #connection: object;

@@ -17,6 +17,7 @@ function checked(text: unknown, most: number): string {
 
 /** The RPC object of an administrator. Works only as long as the account is an administrator. */
 export class AdminTarget extends PageTarget implements AdminApi {
+  static override readonly takesLongTexts = { setSiteLogo: 0 };
   #services: Services;
   #isAdmin: () => boolean;
   #name: string;

@@ -60,7 +60,7 @@ test("an API key is shown once, calls the models, and stops working as soon as i
 });
 
 test("errors have the endpoint's format, and a status that tells clients whether to retry", async () => {
-  const { model, ask, call } = await begin({
+  const { model, ask, call, token } = await begin({
     hostedAiLimitsEnabled: true,
     plans: [{ id: "free", monthlyCredits: 1, dailyCredits: 0 }],
   });
@@ -90,6 +90,11 @@ test("errors have the endpoint's format, and a status that tells clients whether
   // With a wrong base URL, a client gets an error, not the studio's page.
   const astray = await call("../../chat/completions", { messages });
   expect([astray.status, astray.text]).toEqual([404, expect.stringContaining("not part of the API")]);
+  // Parsing millions of lists would block the server for all other clients.
+  const lists = `{"messages":[${"[],".repeat(1_000_000)}[]]}`;
+  const studio = { authorization: `Bearer ${token}` };
+  expect((await call("chat/completions", lists)).status).toBe(413);
+  expect((await call("../code/v1/chat/completions", lists, studio)).status).toBe(413);
   expect(model.requests).toEqual([]);
 
   const upstream = [429, 429, 500, 502, 402, 503, 400, 400];

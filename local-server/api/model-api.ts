@@ -2,8 +2,9 @@ import { randomUUID } from "node:crypto";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { isRecord } from "../../app/common/is-record.ts";
-import { readBody, sendJson } from "../../app/common/loopback-server.ts";
+import { sendJson } from "../../app/common/loopback-server.ts";
 import type { Model } from "../../server-api/index.ts";
+import { readJsonBody } from "../json-parts.ts";
 import { type Ai, type Allowance, failureText } from "../models/ai.ts";
 import { events } from "../models/model-stream.ts";
 import { PublicError, UsageLimit } from "../public-error.ts";
@@ -53,7 +54,7 @@ export function createModelApi({ ai, keys }: { ai: Ai; keys: ApiKeys }) {
     request: IncomingMessage,
     response: ServerResponse,
   ) {
-    const sent = await bodyOf(request);
+    const sent = await readJsonBody(request, MAX_BODY_BYTES);
     const asked = format === "anthropic" ? chatRequestOf(sent) : sent;
     if (!Array.isArray(asked.messages) || !asked.messages.length)
       throw new ApiFailure(400, "“messages” needs at least one message.");
@@ -132,17 +133,6 @@ function upstreamFailure(status: number, body: string): ApiFailure {
   return new ApiFailure(400, failureText(status, body));
 }
 
-async function bodyOf(request: IncomingMessage): Promise<Record<string, unknown>> {
-  const body = await readBody(request, MAX_BODY_BYTES);
-  if (!body) throw new ApiFailure(413, "The request is too large for a model.");
-  try {
-    const value = JSON.parse(body.toString("utf8"));
-    if (isRecord(value)) return value;
-  } catch {
-    // Throws below.
-  }
-  throw new ApiFailure(400, "The request’s body is not a JSON object.");
-}
 function readCompletion(body: string): Completion {
   try {
     const completion = JSON.parse(body) as Completion;

@@ -40,6 +40,7 @@ const onlyStatus = (site: BrimloConnection) =>
 
 /** The RPC object of an app for one person's session. */
 export class BrimloTarget extends PageTarget implements Brimlo {
+  static override readonly takesLongTexts = { createBlueprint: 2 };
   #access: Access;
   #id: number;
   constructor(access: Access, id: number) {

@@ -367,9 +367,10 @@ function stoppable<Result>(work: Promise<Result>, signal: AbortSignal): Promise<
 function told(report: VerificationReport | null): string {
   if (!report) return "Its code starts. Its page was not checked: nobody has this workspace open.";
   const { ran, ok, skipped, reason, label, findings = [] } = report;
-  if (!ran) return `Its code starts. Its page was not checked: ${reason ?? "it did not answer."}`;
+  if (!ran) return `Its code starts. Its page was not checked: ${reason?.slice(0, MAX_OUTPUT) ?? "it did not answer."}`;
   const tried = label ? `“${label}” was pressed.` : "Nothing was pressed.";
   const notes = [skipped && reason, ...findings].filter(Boolean).map((note) => `\n- ${note}`);
-  if (!ok) throw new PublicError(`The page has a problem. ${tried}${notes.join("")}`);
-  return `The page works. ${tried}${notes.join("")}`;
+  const result = `${tried}${notes.join("")}`.slice(0, MAX_OUTPUT);
+  if (!ok) throw new PublicError(`The page has a problem. ${result}`);
+  return `The page works. ${result}`;
 }

@@ -1,7 +1,8 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { text } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
-import { readBody, sendJson } from "../../app/common/loopback-server.ts";
+import { sendJson } from "../../app/common/loopback-server.ts";
+import { readJsonBody } from "../json-parts.ts";
 import { PublicError, UsageLimit } from "../public-error.ts";
 import { type Ai, failureText } from "./ai.ts";
 
@@ -20,14 +21,7 @@ export async function answerModelCall(
     return sendJson(response, 200, { data: ai.modelsOf(accountId).map(({ id, name }) => ({ id, name })) });
   }
   if (request.method !== "POST" || path !== "chat/completions") return fail(response, 404, "No model answers at this address.");
-  const body = await readBody(request, MAX_BODY_BYTES);
-  if (!body) return fail(response, 413, "The request is too large for a model.");
-  let asked: Record<string, unknown>;
-  try {
-    asked = JSON.parse(body.toString("utf8"));
-  } catch {
-    return fail(response, 400, "The request is not JSON.");
-  }
+  const asked = await readJsonBody(request, MAX_BODY_BYTES);
   // Status 403, because clients retry after a 5xx error, which would never succeed here.
   if (ai.off) return fail(response, 403, ai.off);
   const gone = new AbortController();

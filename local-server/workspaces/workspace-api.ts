@@ -49,10 +49,50 @@ type Sent = {
   attachments?: AttachmentRef[] | null;
   formats?: MessageFormat[] | null;
 };
+// Only known fields of a message are stored. The page that sends them may be a modified one.
+const checkedCapsule = ({ position, length, gatekeeperId, description, vendorId }: MessageCapsule): MessageCapsule => ({
+  position: Number(position),
+  length: Number(length),
+  gatekeeperId: String(gatekeeperId),
+  description: { title: String(description?.title), url: String(description?.url) },
+  ...(vendorId && { vendorId: String(vendorId) }),
+});
+const checkedFormat = ({ position, length, noun, icon }: MessageFormat): MessageFormat => ({
+  position: Number(position),
+  length: Number(length),
+  noun: String(noun),
+  icon: String(icon),
+});
+/** Returns the slash command with its arguments. Throws if they are too long. */
+function checkedMessage(message: string | SlashCommandRequest): string | SlashCommandRequest {
+  const said = typeof message === "string" ? message : String(message?.args ?? "");
+  if (said.length > MAX_CHARACTERS) {
+    const length = said.length.toLocaleString("en-US");
+    throw new PublicError(
+      `This message is too long to send: ${length} characters, and the limit is 200,000. Attach the long text as a file instead (paste it into a .txt or .md file), or split it into shorter messages.`,
+    );
+  }
+  if (typeof message === "string") return message;
+  const { builtin, gatekeeperId, commandId } = message?.id ?? {};
+  const id = {
+    ...(builtin === true && { builtin }),
+    ...(gatekeeperId && { gatekeeperId: String(gatekeeperId).slice(0, 200) }),
+    commandId: String(commandId).slice(0, 200),
+  };
+  return { id, args: said, ...(typeof message?.commandPosition === "number" && { commandPosition: message.commandPosition }) };
+}
 
 /** The RPC object of a workspace for one person's session. */
 export class WorkspaceTarget extends PageTarget implements Workspace {
-  static override readonly takesLongTexts = ["newChat", "sendChatMessage", "reportAppVerification"];
+  static override readonly takesLongTexts = {
+    newChat: 0,
+    sendChatMessage: 1,
+    reportAppVerification: 2,
+    updateCode: 0,
+    updateBlueprint: 1,
+    uploadChatAttachment: 0,
+    addToChatAttachment: 2,
+  };
   #services: Services;
   #session: Session;
   #id: string;
@@ -358,22 +398,20 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
   }
 
   /** Validates a message and stores it. `chatOf` creates the chat only after validation. */
-  #keep(chatOf: (title: string) => number, { message, capsules, attachments, formats }: Sent): number {
+  #keep(chatOf: (title: string) => number, { message, attachments, ...sent }: Sent): number {
     const { attachments: files, chats, settings, store, workspaces } = this.#open;
     const author = this.#me;
-    const said = typeof message === "string" ? message : String(message?.args ?? "");
-    if (said.length > MAX_CHARACTERS) {
-      const length = said.length.toLocaleString("en-US");
-      throw new PublicError(
-        `This message is too long to send: ${length} characters, and the limit is 200,000. Attach the long text as a file instead (paste it into a .txt or .md file), or split it into shorter messages.`,
-      );
-    }
+    const said = typeof message === "string" ? message : message.args;
+    const capsules = sent.capsules?.map(checkedCapsule);
+    const formats = sent.formats?.map(checkedFormat);
     if ((attachments?.length ?? 0) > MAX_FILES) throw new PublicError(`A message carries at most ${MAX_FILES} files.`);
-    const command = typeof message === "string" ? null : expandSlashCommand(settings(), message?.id, said);
+    const command = typeof message === "string" ? null : expandSlashCommand(settings(), message.id, said);
     if (typeof message !== "string" && !command) throw new PublicError("That command isn’t offered here.");
     if (!said.trim() && !attachments?.length && !command) throw new PublicError("The message is empty.");
 
     const title = titleOf(mentionsToText(said, capsules), formats ?? []) || (command ? `/${command.name}` : "Attached files");
+    // Above the quota, people can still write in their chats, up to a higher limit.
+    this.#services.reserveStorage(this.#id, JSON.stringify([said, capsules, formats]).length, { mayExceed: true });
     return store.together(() => {
       const chatId = chatOf(title);
       const taken = files.take(this.#id, chatId, attachments ?? []);
@@ -417,7 +455,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
       const mode = agentMode && MODES.includes(agentMode) ? agentMode : null;
       const agent = agentId ? this.#services.agents.check(this.#session.accountId, agentId) : null;
       const create = (title: string) => this.#services.chats.create(this.#id, title, mode, agent);
-      const chatId = this.#keep(create, { message, capsules, attachments, formats });
+      const chatId = this.#keep(create, { message: checkedMessage(message), capsules, attachments, formats });
       await this.#answer(chatId, modelId);
       return chatId;
     });
@@ -432,17 +470,18 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     key?: string | null,
   ): Promise<void> {
     return this.#once(key, async () => {
+      const checked = checkedMessage(message);
       const { agent, chats, workspaces } = this.#open;
       const known = chats.exists(this.#id, chatId);
       // The answer that is still running belongs before the new message.
       await agent.stop(this.#id, known);
-      if (typeof message === "object" && message && isCompact(message.id)) {
+      if (typeof checked === "object" && isCompact(checked.id)) {
         if (!modelId) throw new PublicError("Choose a model: it writes the summary.");
-        chats.append(this.#id, known, this.#me, { type: "slashCommand", skillName: "compact", request: message });
+        chats.append(this.#id, known, this.#me, { type: "slashCommand", skillName: "compact", request: checked });
         workspaces.touch(this.#id, Date.now(), "");
         return agent.compact(this.#session.accountId, this.#id, known, modelId);
       }
-      this.#keep(() => known, { message, capsules, attachments, formats });
+      this.#keep(() => known, { message: checked, capsules, attachments, formats });
       await this.#answer(known, modelId);
     });
   }

@@ -62,6 +62,8 @@ export function createStorageQuota({ store, settings, appsFolder }: Options) {
          select octet_length(files) + coalesce(octet_length(screenshot), 0) as bytes from blueprints where account_id = ?1
          union all select size from attachments where workspace_id in own
          union all select octet_length(body) from messages where workspace_id in own
+         union all select octet_length(answer) from done_calls
+           where brimlo_id in (select id from brimlos where workspace_id in own)
          union all select octet_length(content) from code where workspace_id in own
          union all select octet_length(content) from proposals where workspace_id in own
          union all select octet_length(content) from code_drafts where workspace_id in own)`,

@@ -154,14 +154,14 @@ export class BrimloTarget extends PageTarget implements Brimlo {
     return this.#sites.stateOf(this.#id);
   }
   async publishSite(slug: string) {
-    const { open, workspaceId } = this.#access;
+    const { open, session, workspaceId } = this.#access;
     const { apps, sites } = open();
     if (this.#app.chatId !== undefined) throw new PublicError("This app is still a draft. Accept its changes, then publish it.");
     const page = await apps.page(workspaceId, this.#id);
     if (!page) throw new PublicError("This app has no page yet, so there is nothing to publish.");
     if (page.failure)
       throw new PublicError(`This app’s page can’t be built. Ask Velmo to repair it, then publish it.\n${page.failure}`);
-    return sites.publish(workspaceId, this.#id, slug);
+    return sites.publish(session().accountId, workspaceId, this.#id, slug);
   }
   unpublishSite() {
     return this.#sites.takeDown(this.#id);

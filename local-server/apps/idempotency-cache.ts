@@ -1,9 +1,12 @@
 import { deserialize, serialize } from "node:v8";
 import type { Store } from "../store.ts";
 
-/** Maximum size of all cached results in bytes. */
-const MAX_KEPT = 50_000_000;
-/** Overhead in bytes that is added to each result, which limits their number to 2,500. */
+/**
+ * Maximum size in bytes of the cached results of one app or account. Each has its own limit, so that visitors of one site can't remove the
+ * results of another one.
+ */
+const MAX_KEPT = 20_000_000;
+/** Overhead in bytes that is added to each result, which limits their number to 1,000. */
 const EACH = 20_000;
 
 /** `over` is called when the work has ended, with whether the app may have changed anything. */
@@ -35,9 +38,11 @@ export function createIdempotencyCache(store: Store, of: keyof typeof TABLES) {
   function keep(ownerId: number | string, key: string, answer: unknown) {
     store.insert(table, { [owner]: ownerId, key, answer: serialize(answer) });
     store.run(
-      `delete from ${table} where id <= (select max(id) from (
-         select id, sum(length(key) + length(answer) + ${EACH}) over (order by id desc) as size from ${table}
+      `delete from ${table} where ${owner} = ?1 and id <= (select max(id) from (
+         select id, sum(length(key) + octet_length(answer) + ${EACH}) over (order by id desc) as size from ${table}
+         where ${owner} = ?1
        ) where size > ${MAX_KEPT})`,
+      ownerId,
     );
   }
   return (ownerId: number | string): IdempotencyCache =>

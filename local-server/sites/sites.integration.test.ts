@@ -147,10 +147,21 @@ test("methods that an app restricts to its workspace fail for visitors of its si
 });
 
 test("a visitor's repeated call runs once, also after a server restart", async () => {
-  const { server, app, visit } = await begin();
+  const { server, workspace, app, visit } = await begin();
   await app.publishSite("tables");
   const add = (key: string, count: number) => visit("tables.localhost")[IDEMPOTENT_CALL]!(key, "add", count);
   expect(await Promise.all([add("first", 2), add("first", 2)])).toEqual([2, 2]);
+  // Many results of another app don't replace this one.
+  const other = await writeApp(workspace, "Other", {
+    "client.js": "",
+    "server.js": `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  fill(size) { this.ctx.storage.kv.put("size", size); return "x".repeat(size); }
+}`,
+  });
+  await other.publishSite("other");
+  const visitor = visit("other.localhost");
+  for (let count = 1; count <= 4; count++) await visitor[IDEMPOTENT_CALL]!(`${count}`, "fill", 15_000_000 + count);
   await server.restart();
   expect([await add("first", 2), await add("second", 3), await add("first", 2)]).toEqual([2, 5, 2]);
 });
@@ -166,7 +177,7 @@ test("a repeated call doesn't repeat the app's request to a connection", async (
 });
 
 test("unpublishing a site disconnects its visitors, and the address stays reserved for its owner", async () => {
-  const { server, app, get, visit } = await begin();
+  const { server, api: owner, app, get, visit } = await begin();
   await app.publishSite("known");
   const visitor = visit("known.localhost");
   expect(await visitor.add!(1)).toBe(1);
@@ -177,6 +188,14 @@ test("unpublishing a site disconnects its visitors, and the address stays reserv
   const { api } = await server.signUp("Eve");
   const other = await makeApp((await api.newBrimlo()) as unknown as RpcStub<Workspace>);
   await expect(other.publishSite("known")).rejects.toThrow("is taken");
+  // Neither can a collaborator move it to another workspace of its owner.
+  const second = (await owner.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const taken = await makeApp(second);
+  await second.addCollaborator("Eve", "build");
+  const hers = await api.openBrimlo((await second.getMetadata()).id);
+  await expect(hers.getBrimlo(await taken.getId()).publishSite("known")).rejects.toThrow("is taken");
+  await taken.publishSite("known");
+  await taken.unpublishSite();
   await app.publishSite("known");
 
   server.set({ suspendedSites: { known: "It pretends to be a bank." } });

@@ -64,6 +64,10 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     );
     create unique index if not exists attached_domains on site_domains (hostname) where attached = 1`);
   store.addColumn("sites", "published", "integer not null default 0");
+  store.addColumn("site_addresses", "workspace_id", "text");
+  // Migration: older versions didn't store the workspace of an address.
+  store.run(`update site_addresses set workspace_id = (select workspace_id from brimlos where id = brimlo_id)
+    where workspace_id is null`);
   const changes = createListeners<[brimloId?: number]>();
   const { port } = new URL(ownUrl);
 
@@ -211,7 +215,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     /** Subscribes to changes of host names, with the id of the affected app, if any. */
     follow: changes.subscribe,
 
-    publish(workspaceId: string, brimloId: number, wanted: unknown): SiteState {
+    publish(accountId: string, workspaceId: string, brimloId: number, wanted: unknown): SiteState {
       if (!available) throw new PublicError("Apps can’t run on this computer, so none can be published.");
       if (settings().sitesDisabled) throw new PublicError(PAUSED);
       const slug = String(wanted).trim().toLowerCase();
@@ -220,20 +224,25 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
         throw new PublicError("This workspace is connected to data that can’t be shared, so its apps can’t be published.");
       store.together(() => {
         const owner = sharing.ownerOf(workspaceId);
-        const known = store.get<{ account_id: string; brimlo_id: number }>("select * from site_addresses where slug = ?", slug);
+        const known = store.get<{ account_id: string; brimlo_id: number; workspace_id: string | null }>(
+          "select * from site_addresses where slug = ?",
+          slug,
+        );
+        // Only the owner in person may move an address between workspaces, not a collaborator of one of them.
+        const mayTake = known?.account_id === owner && (known.workspace_id === workspaceId || accountId === owner);
         const name = `${slug}.${DOMAIN}`;
         // A site directly at the ending of sold domains could set cookies for all of them.
         const isKept =
           isOwn(name) || Object.hasOwn(settings().domainPrices, name) || buyerOf(name) !== null || siteOfDomain(name);
-        if (isKept || (known && known.account_id !== owner))
-          throw new PublicError(`The address “${slug}” is taken. Choose another one.`);
+        if (isKept || (known && !mayTake)) throw new PublicError(`The address “${slug}” is taken. Choose another one.`);
         if (known && known.brimlo_id !== brimloId) {
           if (store.get("select 1 from sites where slug = ?", slug))
             throw new PublicError(`Another app is published as “${slug}”. Take it down first, or choose another address.`);
           if (Object.hasOwn(settings().suspendedSites, slug)) throw new PublicError(`The address “${slug}” is suspended.`);
         }
         // Replacing the row makes it the newest one: the site's last address.
-        store.run("insert or replace into site_addresses (slug, account_id, brimlo_id) values (?, ?, ?)", slug, owner, brimloId);
+        const address = { slug, account_id: owner, brimlo_id: brimloId, workspace_id: workspaceId };
+        store.replace("site_addresses", address);
         store.run(
           `insert into sites (brimlo_id, workspace_id, slug, published) values (?, ?, ?, ?)
            on conflict (brimlo_id) do update set slug = excluded.slug`,

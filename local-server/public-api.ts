@@ -40,9 +40,11 @@ export class PublicApiTarget extends PageTarget implements PublicApi {
       coworkersUrl: settings().coworkersEnabled ? `${ownUrl}/coworkers` : null,
     };
   }
-  authenticate(token: string) {
-    const session = this.#services.accounts.sessions.find(token);
+  authenticate(token: string, browserKey?: string) {
+    const { accounts } = this.#services;
+    const session = accounts.sessions.find(token);
     if (!session) throw new PublicError("Invalid session token");
+    accounts.knownBrowsers.add(session.accountId, browserKey);
     const connection = this.#connection;
     connection.signedIn();
     // Disconnects the page when its session is ended elsewhere. The page reconnects with the same token and learns that it is invalid.
@@ -71,8 +73,8 @@ export class PublicApiTarget extends PageTarget implements PublicApi {
   resolvePasswordLoginId(name: string) {
     return this.#services.accounts.loginIdOf(name);
   }
-  login(loginId: string, passwordHash: Uint8Array) {
-    return this.#inTurn(() => this.#services.accounts.signIn(loginId, passwordHash));
+  login(loginId: string, passwordHash: Uint8Array, browserKey?: string) {
+    return this.#inTurn(() => this.#services.accounts.signIn(loginId, passwordHash, browserKey));
   }
   createAccount(username: string, displayName: string, passwordHash: Uint8Array, email: string) {
     return this.#inTurn(() => this.#services.accounts.create(username, displayName, passwordHash, email));

@@ -88,8 +88,11 @@ export type GatekeeperLogin = {
 export interface PublicApi extends RpcTarget {
   ping(): MaybePromise<number>;
   getServerConfig(): MaybePromise<ServerConfig>;
-  /** Fails with "Invalid session token" if the token is unknown or expired. */
-  authenticate(token: string): MaybePromise<AccountApi>;
+  /**
+   * Fails with "Invalid session token" if the token is unknown or expired. `browserKey` is a random key of the browser. Attempts to sign in
+   * with it later don't wait for those of strangers.
+   */
+  authenticate(token: string, browserKey?: string): MaybePromise<AccountApi>;
 
   /** Null if the blueprint doesn't exist. */
   getBlueprint(id: string): MaybePromise<Blueprint | null>;
@@ -104,7 +107,7 @@ export interface PublicApi extends RpcTarget {
 
   /** Returns the salt for the password hash: the id of the account with this username or email address. Null if there is none. */
   resolvePasswordLoginId(name: string): MaybePromise<string | null>;
-  login(loginId: string, passwordHash: Uint8Array): MaybePromise<string | null>;
+  login(loginId: string, passwordHash: Uint8Array, browserKey?: string): MaybePromise<string | null>;
   /** Returns null if the username is taken. */
   createAccount(username: string, displayName: string, passwordHash: Uint8Array, email: string): MaybePromise<string | null>;
 

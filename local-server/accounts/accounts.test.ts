@@ -54,11 +54,22 @@ test("signing out ends one session; changing the password ends all others", asyn
 });
 
 test("password guesses are throttled, and the owner can still sign in", async () => {
-  const { root } = await (await serve()).signUp();
+  const server = await serve();
+  const { root, token } = await server.signUp();
   await Promise.all(Array.from({ length: 20 }, () => root.login("ann", hashOf("wrong"))));
   const before = Date.now();
   expect(await root.login("ann", hashOf("secret"))).toMatch(/:/);
   expect(Date.now() - before).toBeGreaterThan(1_500);
+
+  // Strangers fill the queue of attempts. A browser in which the person has signed in before isn't affected.
+  const browserKey = "k".repeat(64);
+  await root.authenticate(token, browserKey);
+  const guess = async () => server.connect().login("ann", hashOf("wrong"));
+  const guesses = Array.from({ length: 51 }, () => guess().catch((error: Error) => error.message));
+  expect(await Promise.race(guesses)).toContain("Too many sign-in attempts");
+  const owner = server.connect();
+  await expect(owner.login("ann", hashOf("secret"), "x".repeat(64))).rejects.toThrow("Too many sign-in attempts");
+  expect(await owner.login("ann", hashOf("secret"), browserKey)).toMatch(/:/);
 });
 
 test("sign-in attempts under made-up names delay neither files nor the sign-in of others", async () => {

@@ -4,6 +4,7 @@ import { PublicError } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
 import type { Store } from "../store.ts";
 import { createEmailCodes } from "./email-codes.ts";
+import { createKnownBrowsers } from "./known-browsers.ts";
 import { checkedHash, matches, seal } from "./passwords.ts";
 import { createRateLimit, createThrottle } from "./rate-limit.ts";
 import { createSessions, type Session } from "./sessions.ts";
@@ -60,6 +61,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
   for (const [name, type] of Object.entries({ analytics: "integer", provider_sharing: "integer", consented: "integer" }))
     store.addColumn("accounts", name, type);
   const sessions = createSessions(store);
+  const knownBrowsers = createKnownBrowsers(store);
   const codes = createEmailCodes(store, settings, ownUrl);
   const signIns = createThrottle({ free: 20, minutes: 10, pause: 2_000 });
   const emails = createRateLimit({ most: 8, minutes: 10 });
@@ -101,6 +103,7 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
 
   return {
     sessions,
+    knownBrowsers,
 
     get(accountId: string): Account | null {
       const row = find("id", accountId);
@@ -124,13 +127,20 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
       return row?.password ? fold(row.username) : null;
     },
 
-    async signIn(loginId: unknown, hash: unknown): Promise<string | null> {
+    /**
+     * Attempts from a browser in which the person has signed in before have queues of their own. Otherwise strangers could lock the person
+     * out with wrong passwords.
+     */
+    async signIn(loginId: unknown, hash: unknown, browserKey?: unknown): Promise<string | null> {
       const given = checkedHash(hash);
       if (!settings().passwordAuthEnabled) throw new PublicError("Password login is disabled on this deployment.");
-      const key = fold(loginId);
+      const name = fold(loginId);
+      const accountId = find("login_id", name)?.id;
+      const browser = accountId && knownBrowsers.find(accountId, browserKey);
+      const key = browser ? `${name} ${browser}` : name;
       if (!(await signIns.turn(key))) throw new PublicError("Too many sign-in attempts. Wait a few minutes and try again.");
-      const row = find("login_id", key);
-      if (!(await matches(given, row?.password)) || !row) return null;
+      const row = find("login_id", name);
+      if (!(await matches(given, row?.password, browser ? "known browser" : "stranger")) || !row) return null;
       // Race condition: the password may have been replaced during the check.
       if (find("id", row.id)?.password !== row.password) return null;
       signIns.forget(key);

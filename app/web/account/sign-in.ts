@@ -1,4 +1,5 @@
 import { isConnectionError } from "../foundation/errors.ts";
+import { getBrowserKey } from "../foundation/session/browser-key.ts";
 import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
 import { legacyPasswordHash, prehashPassword } from "./password-hash.ts";
 
@@ -17,14 +18,14 @@ export async function loginWithPassword(
   const loginId = await root.resolvePasswordLoginId(typed);
   if (!loginId) return null;
   const hash = await hashes.prehashPassword(loginId, password);
-  const token = await root.login(loginId, hash);
+  const token = await root.login(loginId, hash, getBrowserKey());
   if (token) return token;
 
   // Migrates old accounts: their hash depends on the case of the username. Signs in with the old hash, then replaces it.
   const name = typed.trim();
   if (name === loginId || name.toLowerCase() !== loginId) return null;
   const oldHash = await hashes.legacyPasswordHash(name, password);
-  const oldToken = await root.login(loginId, oldHash);
+  const oldToken = await root.login(loginId, oldHash, getBrowserKey());
   if (!oldToken) return null;
   try {
     const account = (await root.authenticate(oldToken)) as unknown as AccountStub;

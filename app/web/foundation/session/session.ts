@@ -1,6 +1,7 @@
 import { createListeners } from "../../../common/listeners.ts";
 import { isConnectionError, isInvalidSessionError } from "../errors.ts";
 import { clearQueries } from "../query-cache.ts";
+import { getBrowserKey } from "./browser-key.ts";
 import type { AccountStub, RootStub } from "./rpc-session.ts";
 
 export type SessionState = {
@@ -66,7 +67,7 @@ export function createSession({ getToken, clearToken, rereadToken, tellOthers = 
     }
     for (let attempt = 1; mine === generation && root; attempt++) {
       try {
-        const api = (await root.authenticate(token)) as unknown as AccountStub;
+        const api = (await root.authenticate(token, getBrowserKey())) as unknown as AccountStub;
         if (mine !== generation) return release(api);
         if (held && held.api !== api) release(held.api);
         held = { api, token };

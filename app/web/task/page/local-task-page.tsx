@@ -26,13 +26,13 @@ import { useRemotePreviewState } from "../remote-preview.ts";
 import { showError } from "../show-error.ts";
 import { deriveTaskStatus, type TaskStatus } from "../task-status.ts";
 import { TaskStatusPill } from "../task-status-mark.tsx";
-import { isReminder } from "../timeline.ts";
+import { isReminder, sentText } from "../timeline.ts";
 import { countChanges } from "../tool-call-labels.ts";
 import { useLocalTask } from "../use-local-task.ts";
 import { type LocalWorkspace, useLocalWorkspace } from "../use-local-workspace.ts";
 import { isForOtherTask } from "./requests.ts";
 import { TaskComposer } from "./task-composer.tsx";
-import { taskComposerState } from "./task-view-state.ts";
+import { dropSentDraft, taskComposerState } from "./task-view-state.ts";
 import { Transcript } from "./transcript.tsx";
 import { type ServerQuestions, useServerQuestions } from "./use-server-questions.ts";
 import { useTaskPanel } from "./use-task-panel.ts";
@@ -61,8 +61,11 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
   const status = useMemo(() => deriveTaskStatus(chat), [chat.messages, chat.status, chat.error]);
   useDocumentTitle(title);
   const isShown = session !== null;
+  const asked = messages.findLastIndex((message) => message.info.role === "user" && !isReminder(message));
   useEffect(() => {
-    if (isShown) noteTaskSeen(id);
+    if (!isShown) return;
+    noteTaskSeen(id);
+    dropSentDraft(id, sentText(messages[asked]?.parts ?? []));
   }, [id, isShown]);
   useEffect(() => {
     if (deleted) box.write(() => "");
@@ -78,7 +81,6 @@ function LocalTaskPage({ id, asksOfShell }: { id: string; asksOfShell: ServerQue
   const { edits, onServer } = useMemo(() => countChanges(messages), [messages]);
   // Depends on the number of finished edits, not on `messages`, which change with each streamed word.
   const editedFiles = useMemo(() => collectEditedFiles(messages), [edits]);
-  const asked = messages.findLastIndex((message) => message.info.role === "user" && !isReminder(message));
   const justEdited = useMemo(() => collectEditedFiles(messages.slice(asked + 1)), [edits, asked]);
 
   const [takenBack, setTakenBack] = useState(0);

@@ -31,3 +31,24 @@ test("a draft of an earlier version is loaded, names its lost files once, and is
   next.box.write(() => "");
   expect((await open()).box.get().draft).toBe("");
 });
+
+test("a restored draft is deleted if it was sent just before a crash, but nothing that the person types", async () => {
+  const localStorage = storage();
+  const draft = JSON.stringify({ text: "Make it blue.\n", files: ["list.txt"] });
+  for (const id of ["ses_1", "ses_2", "ses_3"]) localStorage.setItem(`velmo:local-task-draft:${id}`, draft);
+  vi.stubGlobal("window", Object.assign(new EventTarget(), { localStorage, sessionStorage: storage() }));
+  vi.resetModules();
+  const { dropSentDraft, taskComposerState } = await import("./task-view-state.ts");
+  const box = taskComposerState("ses_1");
+  dropSentDraft("ses_1", "Make it blue.");
+  expect([box.get(), localStorage.getItem("velmo:local-task-draft:ses_1")]).toEqual([{ draft: "", notice: null }, null]);
+  // The chat is loaded again when the person returns to the task.
+  box.write(() => "Make it blue.");
+  dropSentDraft("ses_1", "Make it blue.");
+  taskComposerState("ses_2");
+  dropSentDraft("ses_2", "Make it red.");
+  taskComposerState("ses_3").write((text) => `${text}And round.`);
+  dropSentDraft("ses_3", "Make it blue.");
+  const drafts = ["ses_1", "ses_2", "ses_3"].map((id) => taskComposerState(id).get().draft);
+  expect(drafts).toEqual(["Make it blue.", "Make it blue.\n", "Make it blue.\nAnd round."]);
+});

@@ -34,6 +34,8 @@ const KEY = "velmo:local-task-left";
 const MAX = 50;
 
 const boxes = new Map<string, ComposerState>();
+/** Drafts that were restored for a task whose chat isn't loaded yet. */
+const restored = new Map<string, string>();
 const answers = new Map<string, StoredViewState["answer"]>();
 
 function read(): Record<string, StoredViewState> {
@@ -70,7 +72,22 @@ export function taskComposerState(id: string): ComposerState {
     saveViewState(id, { draft: undefined, files: undefined });
   }
   boxes.set(id, box);
+  restored.set(id, box.get().draft);
   return box;
+}
+
+/**
+ * Called when a task's chat is loaded. Deletes a restored draft that is the person's last message: after a crash, the browser restores a
+ * draft that was sent just before.
+ */
+export function dropSentDraft(id: string, lastMessage: string) {
+  const draft = restored.get(id);
+  restored.delete(id);
+  const box = boxes.get(id);
+  if (!box || !draft?.trim() || draft.trim() !== lastMessage || box.get().draft !== draft) return;
+  box.write(() => "");
+  // The notice names files that were attached to the sent message.
+  box.say(null);
 }
 
 export function readPartialAnswer({ id, sessionID }: QuestionRequest): PartialAnswer | null {

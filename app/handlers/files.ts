@@ -4,6 +4,7 @@ import { shell } from "electron";
 import type { DraftEdit } from "../bridge/records.ts";
 import { SYSTEM32 } from "../common/commands.ts";
 import { isRecord } from "../common/is-record.ts";
+import type { PersonsWork } from "../local-work/changes/change-tracker.ts";
 import {
   deletePath,
   FileBatch,
@@ -58,7 +59,7 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
   }
 
   /** Attributes changes in this folder to the person, even if a task is working there. */
-  const byPerson = <Answer>(folder: string, paths: unknown[], work: () => Promise<Answer>): Promise<Answer> => {
+  const byPerson = <Answer>(folder: string, paths: unknown[], work: PersonsWork<Answer>): Promise<Answer> => {
     const named = paths.filter((path) => typeof path === "string");
     return services.codeWorkspace.changes.byPerson(folder, named, work);
   };
@@ -68,7 +69,9 @@ export function registerFileIpc({ handleFromStudio }: Bridge, services: ShellSer
     inFolder(dir, (folder) => {
       if (baseVersion !== null && typeof baseVersion !== "string")
         return { ok: false, error: "Nothing says which version this edits." } as const;
-      return byPerson(folder, [path], () => writeTextFile(folder, path, content, baseVersion, { bom: bom === true }));
+      return byPerson(folder, [path], (_leave, save) =>
+        writeTextFile(folder, path, content, baseVersion, { bom: bom === true, onSave: (text) => save(String(path), text) }),
+      );
     }),
   );
   handleFromStudio("local:drafts-read", ({ window }, { dir }) =>

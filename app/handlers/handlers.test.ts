@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeEach, describe, expect, test, vi } from "vitest";
+import type { ChangeTracker } from "../local-work/changes/change-tracker.ts";
 import type { Bridge } from "./bridge.ts";
 import { registerShellIpc } from "./index.ts";
 import type { ShellServices } from "./services.ts";
@@ -25,7 +26,8 @@ describe("files and changes", () => {
   const dir = mkdtempSync(join(tmpdir(), "velmo-handlers-"));
   afterAll(() => rmSync(dir, { recursive: true, force: true }));
   const accept = vi.fn(async (..._args: unknown[]) => ({ ok: true }));
-  const byPerson = (_dir: string, _paths: string[], work: () => unknown) => work();
+  const onSave = vi.fn();
+  const byPerson: ChangeTracker["byPerson"] = (_dir, _paths, work) => work(() => {}, onSave);
   const workspace = { isAllowedDirectory: (folder: string) => folder === dir, changes: { accept, byPerson } };
   const ask = studio({ codeWorkspace: workspace } as unknown as ShellServices);
   beforeEach(() => vi.clearAllMocks());
@@ -47,6 +49,11 @@ describe("files and changes", () => {
     expect(await save({ baseVersion: null })).toMatchObject({ ok: false, conflict: true });
     expect(await save({ baseVersion: (made as { version: string }).version, bom: true })).toMatchObject({ ok: true });
     expect(readFileSync(join(dir, "a.txt"), "utf8")).toBe("\ufeffx");
+    // Refused saves aren't reported.
+    expect(onSave.mock.calls.map(([path, content]) => [path, String(content)])).toEqual([
+      ["a.txt", "x"],
+      ["a.txt", "\ufeffx"],
+    ]);
   });
 
   test.each([

@@ -33,7 +33,13 @@ async function open() {
       return answers.shift()?.() ?? 1;
     },
     openExternal: async (url) => void opened.push(url),
-    changes: { byPerson: (_dir, _paths, work) => work(() => {}) },
+    changes: {
+      byPerson: (_dir, _paths, work) =>
+        work(
+          () => {},
+          () => {},
+        ),
+    },
     onRepo: (state) => reports.push(state),
   });
   const act = (type: keyof typeof git.actions, fields: object = {}, folder = dir) =>

@@ -3,6 +3,7 @@
  * system.
  */
 import { dirname, extname, posix } from "node:path";
+import { matchesPattern } from "../../common/command-pattern.ts";
 import { folderKey } from "../../common/folders.ts";
 import { areNested, contains } from "../files/resolve-path.ts";
 
@@ -141,6 +142,7 @@ export function findSingleSaves(
   program = "",
 ): Set<string> {
   const inOrder = [...changes].sort((a, b) => a.at - b.at);
+  const written = filesWrittenBy(writing.command);
   // Files that a program names may only be its input, which the person may be editing. Changed CSV and TSV files count as output: nobody
   // edits a table while a script processes it.
   const isOutput = ({ path, how, isText }: TimedChange) =>
@@ -167,8 +169,8 @@ export function findSingleSaves(
     const isAgain = last.has(change.path);
     // If the command writes a file that it names, the first change of the file is the command's. A later change of a text may be the
     // person's correction.
-    if (isAgain ? !change.isText : isToChange(change.path, writing.command)) own.add(change);
-    if (printsInto(change.path, writing.command)) own.add(change);
+    if (isAgain ? !change.isText : written.changes(change.path)) own.add(change);
+    if (written.redirectsTo(change.path)) own.add(change);
     last.set(change.path, change);
   }
   // Output files are excluded only here, not added to `own`: changes close to them may still be the person's.
@@ -242,22 +244,66 @@ export const withoutEscapes = (command: string) =>
 const CHANGES_FILES =
   /\b(?:sed|perl)\b.*\s-\w*i|\s--(?:write|fix|in-place)\b|^\s*(?:tee|touch|truncate|patch|rm|mv|rmdir|unlink|chmod|git)\s/;
 const COPIES = /^\s*(?:cp|ln|rsync)\s/;
-/** Whether a command changes a file that it names, and doesn't only read or run it. */
-export const isToChange = (path: string, command: string) =>
-  printsInto(path, command) ||
-  command
-    .split(/[;|&\n]+/)
-    .some(
-      (part) =>
-        isNamed(path, part) &&
-        (CHANGES_FILES.test(part) || (COPIES.test(part) && isNamed(path, part.trim().split(/\s+/).at(-1)!))),
-    );
+/** Separates the steps of a command. `xargs` belongs to the step before it, which names its files. */
+const BETWEEN_STEPS = /(?:[;&\n]|\|(?! *xargs\b))+(?:[ \t]*(?:do|then|else)\b)?/;
+const REDIRECTION = /(?:>|\btee(?: +-a)?) *["']?([^\s"'|;&<>]+)/g;
 
-/** Whether a command redirects output to this file. */
-function printsInto(path: string, command: string): boolean {
-  const name = posix.basename(path);
-  const targets = command.matchAll(/(?:>|\btee(?: +-a)?) *["']?([^\s"'|;&<>]+)/g);
-  return [...targets].some(([, target]) => posix.basename(target!) === name);
+/** Returns functions that tell whether a command changes a file that it names, and whether it does so by redirecting output to the file. */
+function filesWrittenBy(command: string) {
+  const text = withoutVariables(command);
+  const targets = [...text.matchAll(REDIRECTION)].map(([, target]) => target!);
+  const steps = text.split(BETWEEN_STEPS);
+  const copies = steps.filter((step) => COPIES.test(step)).map((step) => step.trim().split(/\s+/).at(-1)!);
+  const changing = [...steps.filter((step) => CHANGES_FILES.test(step)), ...copies];
+  const redirectsTo = (path: string) =>
+    targets.some((target) => posix.basename(target) === posix.basename(path) || isInPattern(path, target));
+  const changes = (path: string) => redirectsTo(path) || changing.some((step) => isNamed(path, step) || isInPattern(path, step));
+  return { redirectsTo, changes };
+}
+/** Whether a command changes a file that it names, and doesn't only read or run it. */
+export const isToChange = (path: string, command: string) => filesWrittenBy(command).changes(path);
+
+/** A variable with other characters of a name before or after it. */
+const VARIABLE_IN_NAME = /(?<=[\w./*-])\$(?:\w+|\{\w[^{}]*\})|\$(?:\w+(?=[./*-])|\{\w[^{}]*\}(?=[\w./*-]))/g;
+/**
+ * Returns a command with patterns in place of variables: `*` within a name such as `page$n.html`, and otherwise the words of the loop that
+ * sets the variable, as in `{a.txt,b*.txt}`.
+ */
+function withoutVariables(command: string): string {
+  if (!command.includes("$")) return command;
+  const text = command.replace(VARIABLE_IN_NAME, "*");
+  const loops = [...text.matchAll(/\bfor (\w+) in ([^;\n]+)/g)].map(([, name, list]) => {
+    const words = list!.match(/"[^"]*"|'[^']*'|[^\s"'()|&]+/g) ?? [];
+    const names = words.join(",").replace(/["']/g, "");
+    return [name!, words.length > 1 ? `{${names}}` : names] as const;
+  });
+  const lists = new Map(loops);
+  return text.replace(/\$(?:(\w+)|\{(\w+)\})/g, (variable, name, braced) => lists.get(name ?? braced) ?? variable);
+}
+
+const WILDCARD = /[*?{]/;
+/** Whether a text contains a pattern that matches this path, such as `src/*.txt`. */
+function isInPattern(path: string, text: string): boolean {
+  if (!WILDCARD.test(text)) return false;
+  return text.split(/[\s"'=]+/).some((word) => {
+    if (!WILDCARD.test(word)) return false;
+    const [, start, choices, end] = /^([^{]*)\{([^{}]*)\}(.*)$/.exec(word) ?? [];
+    const patterns = choices === undefined ? [word] : choices.split(",").map((choice) => start + choice + end);
+    return patterns.some((pattern) => matchesPath(path, pattern));
+  });
+}
+
+/** Whether a pattern matches the end of a path. The command may run in another folder, so the start isn't compared. */
+function matchesPath(path: string, pattern: string): boolean {
+  // A `*` alone says nothing about who changed a file.
+  if (!/\w/.test(pattern)) return false;
+  const parts = pattern.split("/").filter((part) => !/^\.{0,2}$/.test(part));
+  if (parts.includes("**")) return matchesPattern(`/${path}`, `*/${parts.join("/").replaceAll("**/", "*")}`);
+  const names = path.split("/");
+  // Only an absolute pattern contains folders above the task's folder.
+  if (parts.length > names.length && !/^[/~]/.test(pattern)) return false;
+  const compared = Math.min(parts.length, names.length);
+  return names.slice(-compared).every((name, at) => matchesPattern(name, parts.at(at - compared)!));
 }
 
 /** Whether a text contains the name of a file or folder as a whole word. */

@@ -45,6 +45,10 @@ export type Watch = {
   tasks: Set<string>;
   /** Paths that tool calls named. They are scanned first. */
   named: Set<string>;
+  /**
+   * Texts that the person has saved in Velmo since the last scan. `leave` ends the attribution of the path's changes to the person's save.
+   */
+  saved: Map<string, { content: Buffer; leave: () => void }>;
   /** Git branch at the last scan. Null if the folder is on no branch, undefined before the first scan. */
   branch: Branch | null | undefined;
   /** Changes whose author isn't known yet, oldest first. */

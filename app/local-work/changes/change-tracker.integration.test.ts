@@ -14,6 +14,8 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
+import { versionOf } from "../files/content.ts";
+import { writeTextFile } from "../files/text-file.ts";
 import { comparePaths } from "../files/walk.ts";
 import {
   backups,
@@ -574,6 +576,57 @@ test("a file that a busy command doesn't name may be the person's, and “undo a
     ["a.txt", "b.txt", ...left, "src/app.js"].sort(),
   );
   expect([text("src/app.js"), text("src/notes.txt")]).toEqual(["old", "saved by the person"]);
+});
+
+test("“undo all” restores files that a slow command names only by a pattern", async () => {
+  const wait = () => new Promise((resolve) => setTimeout(resolve, 1_000));
+  for (const path of ["run.sh", "c1.txt", "notes.txt"]) put(path, "a");
+  await tracker.begin("ses_1", dir);
+  const slow = async () => {
+    await wait();
+    put("run.sh", "b");
+    put("c1.txt", "b");
+    await wait();
+    put("notes.txt", "saved by the person");
+    await wait();
+  };
+  await tool(slow, { command: 'sed -i s/a/b/ run.sh; for f in c*.txt; do sed -i s/a/b/ "$f"; done' });
+  await tracker.finish("ses_1");
+  await tracker.reject("ses_1", dir, null);
+  expect(["run.sh", "c1.txt", "notes.txt"].map(text)).toEqual(["a", "a", "saved by the person"]);
+});
+
+test("texts that the person saves in Velmo can be restored, although a running command overwrites them at once", async () => {
+  const save = (path: string, content: string, version: string | null) =>
+    tracker.byPerson(dir, [path], (_leave, save) =>
+      writeTextFile(dir, path, content, version, { onSave: (saved) => save(path, saved) }),
+    );
+  await tracker.begin("ses_1", dir);
+  await tool(async () => {
+    expect(await save("a.txt", "mine", versionOf("one\ntwo\n"))).toMatchObject({ ok: true });
+    put("a.txt", "task");
+    expect(await save("new/c.txt", "mine", null)).toMatchObject({ ok: true });
+    put("new/c.txt", "task");
+    // This one isn't overwritten, so it isn't a change of the task.
+    expect(await save("b.txt", "mine", versionOf("\uFEFFb\r\n"))).toMatchObject({ ok: true });
+  });
+  await tracker.finish("ses_1");
+  expect(await listed()).toEqual(["modified a.txt", "modified new/c.txt"]);
+  expect((await tracker.reject("ses_1", dir, null)).filter(({ ok }) => !ok)).toEqual([]);
+  expect(["a.txt", "new/c.txt", "b.txt"].map(text)).toEqual(["mine", "mine", "mine"]);
+});
+
+test("an undo includes what a running command has changed since the last scan", async () => {
+  const before = everything();
+  await tracker.begin("ses_1", dir);
+  await tool(async () => {
+    put("a.txt", "task");
+    await tracker.refresh("ses_1");
+    put("b.txt", "task");
+    await tracker.reject("ses_1", dir, null);
+    expect(everything()).toEqual(before);
+  });
+  await tracker.finish("ses_1");
 });
 
 test("after a crash during a command, all of its changes can be undone", async () => {

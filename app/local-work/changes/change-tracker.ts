@@ -9,7 +9,7 @@ import { isNamed, type WritePeriod } from "./attribution-rules.ts";
 import { hasContent, isCopied, isFolderMark, type Mark, sameContent, sizeIn } from "./change.ts";
 import { type FolderRename, withMovedFolder } from "./compare.ts";
 import type { Endangered, Sealing } from "./file-backups.ts";
-import { areAllThere, contentOf, isKnown, type Limits, statesAt } from "./folder-snapshot.ts";
+import { addSavedText, areAllThere, contentOf, isKnown, type Limits, statesAt } from "./folder-snapshot.ts";
 import { branchOf, isReplacingFiles } from "./git-branch.ts";
 import { removeGitChanges } from "./git-changes.ts";
 import { readGitStates } from "./git-history.ts";
@@ -53,6 +53,12 @@ export type ToolCall = {
   /** The command has ended, but a process that it started is still running. */
   inBackground?: boolean;
 };
+
+/**
+ * Work of the person in a folder. It calls `leave` for paths that it didn't change, and `save` with the new content of a text: a running
+ * command may overwrite the file before the next scan.
+ */
+export type PersonsWork<T> = (leave: (path: string) => void, save: (path: string, content: Buffer) => void) => Promise<T>;
 
 export type TrackerOptions = {
   trash: Trash;
@@ -204,15 +210,20 @@ export class ChangeTracker {
   }
 
   /**
-   * Runs `work`, and attributes its changes of these paths to the person, whichever tasks are running. `work` calls `leave` for paths that
-   * it didn't change.
+   * Runs `work`, and attributes its changes of these paths to the person, whichever tasks are running.
    */
-  async byPerson<T>(dir: string, paths: Iterable<string>, work: (leave: (path: string) => void) => Promise<T>): Promise<T> {
+  async byPerson<T>(dir: string, paths: Iterable<string>, work: PersonsWork<T>): Promise<T> {
     const own = new Set([...paths].map((path) => folderKey(`${dir}/${path}`)));
+    const leave = (path: string) => void own.delete(folderKey(`${dir}/${path}`));
+    const save = (path: string, content: Buffer) => {
+      const [watch, inside] = [this.#watches.get(folderKey(dir)), pathIn(dir, join(dir, path))];
+      const isWatched = watch && (watch.tasks.size > 0 || this.#hasLeft(watch));
+      if (isWatched && inside) watch.saved.set(inside, { content, leave: () => leave(path) });
+    };
     const times = { start: Date.now(), end: Number.POSITIVE_INFINITY };
     const writing = this.#write({ task: null, dir, paths: own, command: "", ...times });
     try {
-      return await work((path) => void own.delete(folderKey(`${dir}/${path}`)));
+      return await work(leave, save);
     } finally {
       writing.end = Date.now();
       this.#changed();
@@ -253,7 +264,7 @@ export class ChangeTracker {
       }
     }
     return this.#queued(async () => {
-      const changed = await this.#look(watch);
+      const changed = await this.#look(watch, { isLast: true });
       watch.tasks.delete(task);
       const changes = await this.#records.of(task, watch.dir);
       // A file that a command created and removed again is in no list of changes.
@@ -406,7 +417,8 @@ export class ChangeTracker {
     evenSaved = false,
   ): Promise<RejectedChange[]> {
     const { results, left } = await this.#queued(async () => {
-      const changes = await this.#presentChangesOf(task, dir);
+      // What changed since the last scan is undone, too.
+      const changes = await this.#presentChangesOf(task, dir, { scan: true });
       const resting = await reactivateUndone(changes, this.#records.copiesOf(task, changes.dir), this.#backups.undoneIn);
       const watch = this.#watchOf(dir);
       const options = {
@@ -499,7 +511,7 @@ export class ChangeTracker {
   #newWatch(dir: string): Watch {
     const nothing = { seen: null, branch: undefined, open: [], waiting: null, again: undefined };
     const journal = this.#journals.of(dir);
-    return { dir, tasks: new Set(), named: new Set(), changedDuring: new Map(), journal, ...nothing };
+    return { dir, tasks: new Set(), named: new Set(), saved: new Map(), changedDuring: new Map(), journal, ...nothing };
   }
 
   /** Caches the snapshot of this folder, so that its next turn starts faster, and drops those of other inactive folders to save memory. */
@@ -513,15 +525,15 @@ export class ChangeTracker {
     resting.journal.note([], []);
   }
 
-  /** Scans the folder if files or folders may have been renamed since the last scan. */
-  async #followRenamed(changes: TaskChanges) {
+  /** Scans the folder if `scan` is set, or if files or folders may have been renamed since the last scan. */
+  async #scanIfNeeded(changes: TaskChanges, scan: boolean) {
     const watch = this.#watchOf(changes.dir);
     const isAtRest = watch.seen && watch.tasks.size === 0;
     const left = [...changes.entries, ...changes.undone].filter(([path, { after }]) => after !== null && !isTemporaryName(path));
     const paths = left.map(([path]) => path);
-    if (!isAtRest && (await areAllThere(changes.dir, paths))) return;
+    if (!scan && !isAtRest && (await areAllThere(changes.dir, paths))) return;
     const before = this.#records.inFolder(watch.dir).map((record) => ({ ...record, ...record.changes }));
-    await this.#look(watch);
+    await this.#look(watch, { isLast: scan });
     for (const { task, changes: now, entries, undone } of before) {
       if (now.entries !== entries || now.undone !== undone) await this.#backups.write(task, now);
     }
@@ -536,11 +548,16 @@ export class ChangeTracker {
     return watch.waiting;
   }
 
-  async #look(watch: Watch): Promise<boolean> {
+  /**
+   * Scans the folder and attributes what has changed. `isLast`: this is the last scan before the end of a turn or an undo, so an empty file
+   * counts as empty, even if a command is running that may be about to rewrite it.
+   */
+  async #look(watch: Watch, { isLast = false } = {}): Promise<boolean> {
     clearTimeout(watch.again);
     const { dir, seen } = watch;
     const began = Date.now();
-    const options = { first: watch.named, limits: this.#limits, isAtWork: this.#hasCommands(watch) };
+    await this.#addSaved(watch);
+    const options = { first: watch.named, limits: this.#limits, isAtWork: !isLast && this.#hasCommands(watch) };
     // While a command is running, keep the Git state from before it. Files that Git brings until the command ends are then recognised,
     // whenever scans happen.
     const stands = seen && (await readGitStates(dir, seen.items.keys()));
@@ -565,6 +582,17 @@ export class ChangeTracker {
     return changed;
   }
 
+  /** Adds the texts that the person has saved since the last scan to its snapshot. What changes them from now on isn't the person's save. */
+  async #addSaved({ dir, seen, saved, named }: Watch) {
+    const texts = [...saved];
+    saved.clear();
+    for (const [path, { content, leave }] of texts) {
+      if (!seen || !(await addSavedText(seen, dir, path, content))) continue;
+      named.add(path);
+      leave();
+    }
+  }
+
   #hasCommands = ({ tasks }: Watch, { inFront = false } = {}) =>
     [...this.#calls.values()].some(
       ({ task, paths, isLeft, inBackground }) => paths === null && !isLeft && !(inFront && inBackground) && tasks.has(task!),
@@ -585,10 +613,10 @@ export class ChangeTracker {
   }
 
   /** Returns the task's changes, updated with what has happened in the folder since the last scan. */
-  async #presentChangesOf(task: string, dir: string): Promise<TaskChanges> {
+  async #presentChangesOf(task: string, dir: string, { scan = false } = {}): Promise<TaskChanges> {
     await this.#recover(dir);
     const changes = await this.#records.of(task, dir);
-    await this.#followRenamed(changes);
+    await this.#scanIfNeeded(changes, scan);
     await removeGitChanges(changes);
     return changes;
   }

@@ -140,6 +140,20 @@ function itemOf({ bytes, ...facts }: ItemOnDisk, readAt: number): Item {
   return { ...facts, readAt, bytes: text, ...(text && { hash: versionOf(text) }) };
 }
 
+/**
+ * Adds a text that was saved after the snapshot. The file on disk may have another content by now. Returns false if snapshots don't contain
+ * the text of this file.
+ */
+export async function addSavedText({ items }: FolderSnapshot, dir: string, path: string, content: Buffer): Promise<boolean> {
+  if (content.length > MAX_TRACKED_BYTES || looksSecret(path) !== null) return false;
+  const known = items.get(path) ?? (await readItems([{ file: `${dir}/${path}`, sealed: true }], 0))[0];
+  if (!known || known === "unchanged" || known.kind !== "file") return false;
+  // Without a time of reading, the next scan reads the file again.
+  const item = itemOf({ ...known, size: content.length, bytes: content }, 0);
+  if (item.bytes) items.set(path, item);
+  return item.bytes !== null;
+}
+
 /** Returns the identity of an item on disk, which doesn't depend on its name. Null if the file system stores no creation time. */
 export const identityOf = ({ ino, birthtimeMs }: Pick<Item, "ino" | "birthtimeMs">) =>
   birthtimeMs > 0 ? `${ino}:${birthtimeMs}` : null;

@@ -20,6 +20,22 @@ test("a file that is being rewritten never counts as empty", async () => {
   expect(text("report.txt")).toBe("old");
 });
 
+test("a file that a task emptied is restored, also while another task's command is running", async () => {
+  put("report.txt", "old");
+  for (const task of ["ses_1", "ses_2"]) await tracker.begin(task, dir);
+  await tool(
+    async () => {
+      await tool(() => put("report.txt", ""), { paths: ["report.txt"] });
+      await tracker.finish("ses_1");
+      expect(await listed()).toEqual(["modified report.txt"]);
+      await tracker.reject("ses_1", dir, null);
+      expect(text("report.txt")).toBe("old");
+    },
+    { task: "ses_2" },
+  );
+  await tracker.finish("ses_2");
+});
+
 test("an empty file counts as empty only after its time has changed", async () => {
   put("notes.txt", "");
   const seen = await snapshotFolder(dir);

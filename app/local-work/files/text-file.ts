@@ -55,14 +55,14 @@ export async function readTextFile(dir: string, rel: unknown): Promise<TextFile>
 
 /**
  * Saves a text, but only if the file still has the version that was edited. `baseVersion` null: the file must not exist yet, and its folder
- * is created if missing. An existing file keeps its encoding. The write is atomic.
+ * is created if missing. An existing file keeps its encoding. The write is atomic. `onSave` gets the file's new content.
  */
 export async function writeTextFile(
   dir: string,
   rel: unknown,
   content: unknown,
   baseVersion: string | null,
-  { bom = false, mode: newMode = 0o644 } = {},
+  { bom = false, mode: newMode = 0o644, onSave = (_content: Buffer) => {} } = {},
 ): Promise<Result<{ version: string }, { conflict: true }>> {
   if (typeof content !== "string") return refuse("Nothing to save.");
   if (namesGit(rel)) return refuse(NOT_SAVED_IN_GIT);
@@ -103,6 +103,7 @@ export async function writeTextFile(
     if (codeOf(error) === "ENOTDIR") return refuse(NO_FOLDER);
     return refuse(failure("The file could not be saved", error));
   }
+  onSave(bytes);
   return { ok: true, version: versionOf(bytes) };
 }
 

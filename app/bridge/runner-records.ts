@@ -133,7 +133,7 @@ export type PageCheck = {
   /** The page needs external URLs that couldn't be reached. */
   cutOff?: true;
   timedOut?: true;
-  /** URL of a script without which the page is empty, and which didn't arrive in time. The page is checked again when it arrives. */
+  /** URL of the page, or of a script without which it is empty, that didn't arrive in time. The page is checked again when it arrives. */
   awaitedScript?: string;
   /** No page check was available. */
   skipped?: true;

@@ -536,9 +536,13 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
     expect(said("contrast")).toBe('text that is hard to read against its background: p ("hard to read") (contrast 3.5:1)');
   });
 
-  test("a page that never loads fails at the timeout, a silent one counts as unchecked, and a closed port fails immediately", async () => {
+  test("a page that hangs fails at the timeout, what a slow check didn't reach is unchecked, and a closed port fails immediately", async () => {
     const stuck = await check("<p>Hello<script>for (;;) ;</script>", { deadlineMs: 3_000 });
     expect(stuck).toMatchObject({ ok: false, timedOut: true, errors: [expect.stringContaining("within 3s")] });
+    const late = await check("<p>Hello<script>null.x</script>", { settleMs: 20_000, deadlineMs: 10_000 });
+    const rest = { unchecked: ["the rest of the page, since this computer may be busy"] };
+    expect(late).toMatchObject({ ...failing("Uncaught TypeError"), ...rest });
+    expect(late).not.toHaveProperty("timedOut");
     const stuckButton = await check(`<p>Dice<button onclick="for (;;) ;">Roll</button>`);
     expect(stuckButton).toMatchObject({ ok: true, unchecked: [expect.stringContaining('what pressing "Roll" does')] });
     const closed = `http://127.0.0.1:${await freePort()}/`;
@@ -587,6 +591,8 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
       unchecked: ["the page: its script /never didn't arrive within 3s"],
       awaitedScript: `${origin}/never`,
     });
+    const late = { ok: true, unchecked: ["the page: it didn't arrive within 1s"], awaitedScript: `${origin}/never` };
+    expect(await verifyPage(`${origin}/never`, { timeoutMs: 1_000, settleMs: 0 })).toMatchObject(late);
   });
 
   test("a cancelled check ends immediately", async () => {

@@ -214,9 +214,8 @@ describe.concurrent("a project's run", () => {
 
     const endless = runnerIn(app(answering()), { verifyTimeoutMs: 200, verify: () => new Promise(() => {}) });
     expect(await endless.start()).toMatchObject({
-      status: "failed",
-      error: { category: "page-timeout" },
-      verification: { timedOut: true },
+      status: "running",
+      verification: { unchecked: ["the page, since this computer may be busy"] },
     });
 
     const interaction = {

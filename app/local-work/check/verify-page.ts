@@ -73,18 +73,26 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   let pressing: string | null = null;
   const over = new AbortController();
   const ends = signal ? AbortSignal.any([signal, over.signal]) : over.signal;
-  const timeoutResult = (seconds: number): PageCheck => ({
-    ok: false,
-    timedOut: true,
+  let hasResponded = false;
+  /** Returns what was found so far. */
+  const partialResult = (unchecked: string): PageCheck => ({
+    ok: !errors.length,
     blank: false,
-    errors: [
-      `The page did not finish loading and responding within ${Math.round(seconds / 1000)}s: a script on it may be stuck in an endless loop, or waiting on something that never answers.`,
-    ],
+    errors,
+    warnings: warnings.slice(0, 10),
+    ...(doubts.length ? { doubts } : {}),
+    unchecked: [unchecked],
   });
+  function timeoutResult(): PageCheck {
+    // The page's scripts run, so the check itself was slow.
+    if (hasResponded) return partialResult("the rest of the page, since this computer may be busy");
+    const error = `The page did not finish loading and responding within ${Math.round(deadlineMs / 1000)}s: a script on it may be stuck in an endless loop, or waiting on something that never answers.`;
+    return { ok: false, timedOut: true, blank: false, errors: [error], warnings: warnings.slice(0, 10) };
+  }
   function silentResult(ms: number): PageCheck {
     const what = pressing === null ? "the page" : `what pressing "${pressing}" does`;
     const why = `the page didn't answer for ${Math.round(ms / 1000)} seconds: this computer may be busy, or a script may never end`;
-    return { ok: !errors.length, blank: false, errors, warnings: warnings.slice(0, 10), unchecked: [`${what}, since ${why}`] };
+    return partialResult(`${what}, since ${why}`);
   }
 
   let page: HiddenPage | undefined;
@@ -118,14 +126,15 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     const inspection = inspect(page);
     // Closing the window rejects an inspection that is still running.
     inspection.catch(() => {});
-    const result = await Promise.race([
+    const limit = () => (pressing === null ? Math.min(HANGS_MS, deadlineMs) : PRESS_HANGS_MS);
+    const onResponse = () => {
+      hasResponded = true;
+    };
+    return await Promise.race([
       inspection,
-      pause(deadlineMs, timeoutResult(deadlineMs), { signal: ends }),
-      waitUntilHanging(page, () => (pressing === null ? Math.min(HANGS_MS, deadlineMs) : PRESS_HANGS_MS), ends).then(
-        silentResult,
-      ),
+      pause(deadlineMs, undefined, { signal: ends }).then(timeoutResult),
+      waitUntilHanging(page, { limit, onResponse, signal: ends }).then(silentResult),
     ]);
-    return result.timedOut ? { ...result, warnings: warnings.slice(0, 10) } : result;
   } catch (error) {
     return { ok: false, errors: [(error as Error).message], warnings, blank: false };
   } finally {
@@ -150,6 +159,8 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
   async function inspect(page: HiddenPage): Promise<PageCheck> {
     if (!(await arrive(page)))
       return { ok: false, errors: [loadFailure], warnings, blank: true, ...(leadsAway ? { cutOff: true } : {}) };
+    const seconds = Math.round(timeoutMs / 1000);
+    if (!page.documents()) return { ...partialResult(`the page: it didn't arrive within ${seconds}s`), awaitedScript: url };
     const { look, blank, problem, flaws } = await settled(page);
     const missing = missingFromOutside(failed, isOwn, page.hasOutside());
     const setAside = (from: number) => {
@@ -173,7 +184,7 @@ export async function verifyPage(url: string, options: Options = {}): Promise<Pa
     if (status >= 400) errors.unshift(`The page answers ${status}.`);
     const awaitedScript = unseen !== null && overlay === null && !errors.length ? page.awaitedScript() : undefined;
     if (awaitedScript) {
-      const what = `the page: its script ${new URL(awaitedScript).pathname} didn't arrive within ${Math.round(timeoutMs / 1000)}s`;
+      const what = `the page: its script ${new URL(awaitedScript).pathname} didn't arrive within ${seconds}s`;
       return { ok: true, errors, warnings, blank: false, title: look.title, unchecked: [what], awaitedScript };
     }
     if (overlay !== null) {
@@ -315,7 +326,10 @@ function notLoaded({ addresses, isCutOff }: Missing): string[] {
 const brief = (error: unknown) => (error as Error).message.slice(0, 200);
 
 /** Resolves when the page hasn't responded for the given time. On a busy computer, the time is up to 4 times longer. */
-async function waitUntilHanging(page: HiddenPage, limit: () => number, signal: AbortSignal): Promise<number> {
+async function waitUntilHanging(
+  page: HiddenPage,
+  { limit, onResponse, signal }: { limit: () => number; onResponse: () => void; signal: AbortSignal },
+): Promise<number> {
   while (!signal.aborted) {
     await pause(500);
     const documents = page.documents();
@@ -324,7 +338,10 @@ async function waitUntilHanging(page: HiddenPage, limit: () => number, signal: A
     const patience = limit() * Math.min(4, Math.max(1, loadavg()[0]! / availableParallelism()));
     const waited = pause(patience, true, { signal: AbortSignal.any([signal, over.signal]) }).catch(() => false);
     const answered = page.run("1").then(
-      () => false,
+      () => {
+        onResponse();
+        return false;
+      },
       () => false,
     );
     const isSilent = await Promise.race([answered, waited]);

@@ -51,11 +51,16 @@ test.each([
   await runner.stop();
 });
 
-test("a page that always responds slowly is found", async () => {
+test("a page that always responds slowly is found and stays open", async () => {
   const server = `require("node:http").createServer((_, answer) => setTimeout(() => answer.end("Hi"), 2_500))
     .listen(process.env.PORT, "127.0.0.1", () => console.log("http://127.0.0.1:" + process.env.PORT))`;
-  const runner = new ProjectRunner(folderWith({ "package.json": { scripts: { dev: "node server.js" } }, "server.js": server }));
-  expect(await runner.start()).toMatchObject({ status: "running" });
+  const files = { "package.json": { scripts: { dev: "node server.js" } }, "server.js": server };
+  const runner = new ProjectRunner(folderWith(files), { slowAfterMs: 500 });
+  const slow = { status: "verifying", phase: "This takes longer than usual", url: expect.any(String), error: undefined };
+  expect(await runner.start()).toMatchObject(slow);
+  await vi.waitFor(() => expect(runner.state.status).toBe("running"), 20_000);
+  expect(await runner.reverify()).toMatchObject(slow);
+  await vi.waitFor(() => expect(runner.state.status).toBe("running"), 20_000);
   await runner.stop();
 });
 

@@ -34,8 +34,8 @@ import { createRunLog, type LogLine } from "./run-log.ts";
 import { startStaticServer } from "./static-server.ts";
 import { watchFolder } from "./watch-folder.ts";
 
-/** Timeout in ms for a response. After an edit, some dev servers rebuild the whole page before they respond. */
-const SLOWEST_ANSWER_MS = 30_000;
+/** Timeout in ms for one request. A server that restarts may lose it, so another request follows. */
+const REQUEST_LIMIT_MS = 120_000;
 /** Timeout in ms for a script that a page check didn't wait for. Without a response by then, the page isn't checked again. */
 const SLOWEST_SCRIPT_MS = 600_000;
 const LAST_WORDS_MS = 1_500;
@@ -49,6 +49,8 @@ const PORT_WITHIN_MS = 4_000;
  */
 const LOOK_AGAIN_MS = 1_500;
 const LOOKS = 3;
+const CHECKING = "Checking the page";
+const SLOW = "This takes longer than usual";
 const NO_PAGE = "The app ended without serving a page.";
 
 const busyHome = (port: number): Partial<RunFailure> => ({
@@ -105,6 +107,8 @@ export type RunnerOptions = {
   isKept?: (port: number) => boolean;
   /** Time in ms after which the state says that the start takes long. The start continues. */
   lateAfterMs?: number;
+  /** Time in ms after which the state says that the page responds slowly: some dev servers rebuild it first. The request continues. */
+  slowAfterMs?: number;
   verifyTimeoutMs?: number;
   /** Installs Node.js if the person agrees, or returns the `problem`. Undefined where Velmo can't install it. */
   installNode?: (asked: NodeWanted) => Promise<{ problem?: string }>;
@@ -174,6 +178,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     this.#options = {
       env: process.env,
       lateAfterMs: 120_000,
+      slowAfterMs: 30_000,
       verifyTimeoutMs: 90_000,
       isKept: () => false,
       ...options,
@@ -357,7 +362,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const host = this.home?.host;
     if (host && host !== address.hostname) {
       address.hostname = host;
-      if ((await httpGet(address.href, SLOWEST_ANSWER_MS)).status) return address.href;
+      if (await takesConnections(address.href)) return address.href;
     }
     this.home = { port, host: host ?? address.hostname };
     return url;
@@ -459,11 +464,11 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     if (this.#server !== server) return;
     this.#server = null;
     this.#tidy(this.#endServer(server));
-    const { status } = this.state;
-    if (status !== "verifying" && !isPageServed(this.state)) return;
+    const isStart = this.state.status === "verifying" && this.#starting !== null;
+    if (!isStart && !isPageServed(this.state)) return;
     this.#takeOver();
     const text = server.text() || `The dev server exited with code ${code}.`;
-    if (status === "verifying") this.fail("start", text, { command, exitCode: code });
+    if (isStart) this.fail("start", text, { command, exitCode: code });
     else this.fail("runtime", text, { exitCode: code });
   }
 
@@ -501,7 +506,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const { origin } = new URL(url);
     this.#movedFrom = this.pageAt && this.pageAt !== origin ? this.pageAt : null;
     this.pageAt = origin;
-    this.set({ status: "verifying", phase: "Checking the page", url });
+    this.set({ status: "verifying", phase: CHECKING, url });
     return this.#check();
   }
 
@@ -516,15 +521,23 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return this.#nextCheck;
   }
 
+  /** Requests the page until the server responds or refuses the connection. */
+  async #request(url: string, signal: AbortSignal): Promise<HttpReply> {
+    for (;;) {
+      const answer = await httpGet(url, REQUEST_LIMIT_MS, signal);
+      if (!answer.silent || signal.aborted) return answer;
+    }
+  }
+
   /** Requests the page, with one retry: right after an edit, a server may be restarting or report an error in the old code. */
   async #askPage(url: string, signal: AbortSignal): Promise<HttpReply & { asked: number }> {
     let asked = Date.now();
-    let answer = await httpGet(url, SLOWEST_ANSWER_MS, signal);
-    if (!signal.aborted && !answer.silent && (!answer.status || answer.status >= 500)) {
+    let answer = await this.#request(url, signal);
+    if (!signal.aborted && (!answer.status || answer.status >= 500)) {
       // Stop waiting if the server exits.
       await Promise.race([this.#server?.exited, pause(LAST_WORDS_MS)]);
       asked = Date.now();
-      if (!signal.aborted) answer = await httpGet(url, SLOWEST_ANSWER_MS, signal);
+      if (!signal.aborted) answer = await this.#request(url, signal);
       await pause(PRINTS_WITHIN_MS);
     }
     return { ...answer, asked };
@@ -548,22 +561,38 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return why ? errors.map((error) => (error === failed ? error.replace(/\.$/, `: ${why}`) : error)) : errors;
   }
 
+  /** Checks the page. If it responds slowly, the promise resolves before the check has ended. */
   #check(): Promise<RunnerSnapshot> {
-    const checking = this.#checkPage(this.#run.signal).finally(() => {
+    let onSlow = (_snapshot: RunnerSnapshot) => {};
+    const slow = new Promise<RunnerSnapshot>((resolve) => {
+      onSlow = resolve;
+    });
+    const checking = this.#checkPage(this.#run.signal, onSlow).finally(() => {
       // While the server is down, keep the old time: the next check must still find the server's last error in the output.
       if (this.state.error?.stage !== "runtime") this.#judgedAt = Date.now();
       if (this.#checking === checking) this.#checking = null;
     });
     this.#checking = checking;
-    return checking;
+    return Promise.race([checking, slow]);
   }
 
-  async #checkPage(signal: AbortSignal, isSecond = false): Promise<RunnerSnapshot> {
+  async #checkPage(
+    signal: AbortSignal,
+    onSlow: (snapshot: RunnerSnapshot) => void,
+    isSecond = false,
+  ): Promise<RunnerSnapshot> {
     const { url } = this.state;
     if (!url) return this.snapshot();
     const asked = Date.now();
+    const timer = setTimeout(() => {
+      if (signal.aborted) return;
+      this.#show({ status: "verifying", phase: SLOW, verification: undefined, error: undefined });
+      onSlow(this.snapshot());
+    }, this.#options.slowAfterMs);
     const answer = await this.#askPage(url, signal);
+    clearTimeout(timer);
     if (signal.aborted) return this.snapshot();
+    if (this.state.phase === SLOW) this.#show({ phase: CHECKING });
     const { status } = answer;
     if (!status) {
       const lastLines = this.#wordsSince(this.#judgedAt);
@@ -578,9 +607,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       ? await checkPage(url, { dir: this.dir, verify, limitMs, run: this.#server?.run, signal })
       : { ok: true, errors: [], blank: false, skipped: true as const };
     // Under a watcher, an edit may have ended the server during the check.
-    const isGone = !isSecond && this.#server !== null && !(await httpGet(url, SLOWEST_ANSWER_MS, signal)).status;
+    const isGone = !isSecond && this.#server !== null && !(await takesConnections(url));
     if (signal.aborted) return this.snapshot();
-    if (isGone) return this.#checkPage(signal, true);
+    if (isGone) return this.#checkPage(signal, onSlow, true);
     result.errors = this.#explained(result.errors, asked);
     if (result.awaitedScript) void this.#checkAfter(result.awaitedScript, signal);
 

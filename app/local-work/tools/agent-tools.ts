@@ -74,6 +74,7 @@ type Collaborators = {
 };
 
 const isBusy = ({ status }: RunnerState) => ["installing", "starting", "verifying"].includes(status);
+const hasFailed = (state: RunnerState) => state.status !== "running" && !isBusy(state);
 
 /**
  * Whether a run would start nothing, because the app is running and shows edits by itself. Also true if its page has problems: the server
@@ -100,7 +101,7 @@ export function createPreviewTools(collaborators: Collaborators) {
       const mayRun = collaborators.mayRun(dir);
       if (reinstall !== true && restart !== true && needsNoStart(runner, detectProject(dir))) {
         const checked = await runner.reverify();
-        return report(checked, checked.status !== "running");
+        return report(checked, hasFailed(checked));
       }
       // The current run continues until a new one is allowed.
       if (!mayRun()) return { text: CHANGED_MEANWHILE, isError: true };
@@ -121,7 +122,7 @@ export function createPreviewTools(collaborators: Collaborators) {
       for (let waits = 1; !ended && runner.state.status === "installing" && waits < INSTALL_WAITS; waits++)
         ended = await withTimeout(ending, ANSWER_WITHIN);
       if (isOther) return { text: CHANGED_MEANWHILE, isError: true };
-      return ended ? report(ended, ended.status !== "running") : report(runner.snapshot(), false);
+      return ended ? report(ended, hasFailed(ended)) : report(runner.snapshot(), false);
     },
 
     async status(runner) {

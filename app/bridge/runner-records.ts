@@ -2,7 +2,7 @@
 
 export type PackageManager = "npm" | "pnpm" | "yarn" | "bun";
 /** How a dev server gets its port. Null: from the environment variable `PORT`. */
-export type PortKind = "vite" | "next" | "port" | null;
+export type PortKind = "vite" | "next" | "port" | "webpack" | null;
 
 export type ProjectKind =
   | "node"

@@ -41,6 +41,11 @@ describe("detects", () => {
       { kind: "node", previewable: false, reason: "package.json is not valid JSON." },
     ],
     ["Next beside Vite", pkg(["next", "vite"], { dev: "next dev" }), { framework: "next", command: { portKind: "next" } }],
+    ...(["^3.11.0", "^5.2.0"] as const).map((version): [string, Record<string, unknown>, Record<string, unknown>] => [
+      `webpack's server ${version}`,
+      pkg([], { start: "webpack serve --open" }, { devDependencies: { "webpack-dev-server": version } }),
+      { command: { portKind: version === "^3.11.0" ? null : "webpack" } },
+    ]),
     ["a Vite configuration file", { ...pkg(["react"], { dev: "vite" }), "vite.config.mjs": "" }, { framework: "vite-react" }],
     [
       "an extension in src",
@@ -150,6 +155,10 @@ test.each([
   ["nuxt dev", null],
   ["invite", null],
   ["ng serve", "port"],
+  ["npx @11ty/eleventy --serve", "port"],
+  ["eleventy --serve --port=8081", null],
+  ["webpack serve --open --config webpack.config.dev.js", "webpack"],
+  ["webpack serve", null],
   ['concurrently "vite" "node api.js"', null],
   ["node api.js & vite", null],
   ["tsc && vite 2>&1", "vite"],
@@ -184,6 +193,7 @@ test("script arguments match the package manager, and unsafe names are rejected"
   const command = { args: ["run", "dev"], script: "dev", portKind: "port", reloadsOnEdit: true } as const;
   expect(withPort({ ...command, args: [...command.args], bin: "npm" }, 3000)).toEqual(["run", "dev", "--", "--port", "3000"]);
   expect(withPort({ ...command, args: [...command.args], bin: "pnpm" }, 3000)).toEqual(["run", "dev", "--port", "3000"]);
+  expect(withPort({ ...command, args: ["run", "dev"], bin: "yarn", portKind: "webpack" }, 3000)).toContain("--no-open");
   expect(runScriptArgs("npm", "dev", ["--port", 3000])).toEqual(["run", "dev", "--", "--port", "3000"]);
   expect(() => runScriptArgs("npm", "dev it")).toThrow('Refusing to run a script named "dev it".');
   expect(() => runScriptArgs("npm", "dev", ["$(id)"])).toThrow('Refusing an unsafe argument "$(id)".');

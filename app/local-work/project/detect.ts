@@ -151,6 +151,8 @@ function packageProject(dir: string, git: boolean, visible: string[]): DetectedP
     });
   }
   const command = devCommand(packageManager, script, framework);
+  // The flag for webpack's server makes version 3 exit with an error.
+  if (command?.portKind === "webpack" && /^\D*[1-3]\b/.test(String(wanted["webpack-dev-server"]))) command.portKind = null;
   const page = command ? null : plainSite(dir, git, visible);
   if (page) {
     // The packages are needed only if the page loads files from them.

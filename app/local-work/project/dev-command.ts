@@ -32,6 +32,9 @@ const PORT_KINDS: [tool: RegExp, kind: PortKind][] = [
   [/\b(?:vite|react-router)\b/, "vite"],
   [/\bnext\b/, "next"],
   [/\b(?:expo|astro|ng)\b/, "port"],
+  // Eleventy accepts this flag only once.
+  [/\beleventy\b(?!.*\s--port\b)(?=.*\s--serve\b)/, "port"],
+  [/\bwebpack\s+serve\b.*\s--open\b/, "webpack"],
 ];
 
 /** A script that starts several programs in parallel. Each needs its own port, so the script gets none: one port for all would conflict. */
@@ -56,6 +59,9 @@ function portArgs(kind: PortKind, port: number): string[] {
       return ["-p", String(port)];
     case "port":
       return ["--port", String(port)];
+    case "webpack":
+      // The port comes from an environment variable. Without this flag, each run opens the person's browser.
+      return ["--no-open"];
     default:
       return [];
   }

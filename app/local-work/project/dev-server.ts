@@ -21,6 +21,9 @@ const LONG_GRACE_MS = 20_000;
 const ALL_QUIET_MS = 3_000;
 const MAX_ADDRESSES = 12;
 
+/** A line of output that begins with the name of a workspace's main app, as in "web:dev: http://…", "apps/web dev: …" or "[client] …". */
+const MAIN_APP = /^\W*(?:[\w.-]+\/)*(?:web|app|client|frontend)(?:[: ][\w:.-]+)?\s*[:|>\]]/i;
+
 /** Output of watchers whose server has crashed and restarts only after an edit. */
 const WAITS_FOR_EDIT =
   /app crashed - waiting for file changes|waiting for (?:file )?changes before restart|^(?:Completed|Failed) running '|^\W*Build failed\.|^Application bundle generation failed|Found [1-9]\d* errors?\. Watching for file changes|^Node\.js v\d+\.\d+/im;
@@ -46,21 +49,36 @@ type Options = {
   several: boolean;
   /** The path that the project's own configuration opens in the browser, if it isn't the root. */
   startPath: string | null;
+  /** Origin of the page that the last run showed. */
+  lastPage: string | undefined;
   onRawLine: (stream: "stdout" | "stderr", line: string) => void;
 };
 
 /** Starts a project's dev server. It is told the port, but may use another one. The caller must end the server. */
-export function startDevServer({ dir, framework, bin, args, port, env, several, startPath, onRawLine }: Options): DevServer {
+export function startDevServer({
+  dir,
+  framework,
+  bin,
+  args,
+  port,
+  env,
+  several,
+  startPath,
+  lastPage,
+  onRawLine,
+}: Options): DevServer {
   // Without CI: Expo doesn't watch files if this variable is set.
   const { CI: _ci, ...own } = env;
   const before = takenPorts();
   let lastWord = Date.now();
   const printed: string[] = [];
+  /** Ports that an app with a name such as "web" has printed. */
+  const mainPorts = new Set<string>();
   const program = startProgram(bin, args, {
     dir,
     env: {
       ...own,
-      ...(several ? {} : { PORT: String(port) }),
+      ...(several ? {} : { PORT: String(port), WEBPACK_DEV_SERVER_BASE_PORT: String(port) }),
       BROWSER: "none",
       FORCE_COLOR: "0",
       EXPO_NO_TELEMETRY: "1",
@@ -71,7 +89,9 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
       if (printed.length >= MAX_ADDRESSES || !line.includes("://")) return;
       const url = findLocalUrl(line);
       // These ports belong to Expo's bundler, not to the page.
-      if (url && !/:1900[01]/.test(url) && !printed.includes(url)) printed.push(url);
+      if (!url || /:1900[01]/.test(url) || printed.includes(url)) return;
+      printed.push(url);
+      if (MAIN_APP.test(stripAnsi(line))) mainPorts.add(new URL(url).port);
     },
   });
 
@@ -108,6 +128,14 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
     return [...new Set([...first, ...all])];
   }
 
+  /** Ranks the apps of a workspace: first the one that the person saw last time, then the one whose name says that it has the main page. */
+  function preference(url: string): number {
+    const { port } = new URL(url);
+    if (!several) return 0;
+    return lastPage && port === new URL(lastPage).port ? 2 : mainPorts.has(port) ? 1 : 0;
+  }
+  const bestPreference = !several ? 0 : lastPage ? 2 : 1;
+
   async function findPage(signal: AbortSignal): Promise<Found | null> {
     let bestSoFar = "";
     let since = 0;
@@ -136,7 +164,11 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
       };
       if (asked.some((answer) => pageScore(answer) === PAGE)) own ??= ownPages(dir, framework);
       const ownness = (answer: Asked) => (pageScore(answer) === PAGE && own ? own.of(answer.body) : 0);
-      const rank = (answer: Asked) => pageScore(answer) + (isAnnounced(answer.url) ? PAGE : 0) + 2 * PAGE * ownness(answer);
+      const rank = (answer: Asked) =>
+        pageScore(answer) +
+        (isAnnounced(answer.url) ? PAGE : 0) +
+        2 * PAGE * ownness(answer) +
+        (pageScore(answer) === PAGE ? 6 * PAGE * preference(answer.url) : 0);
       const isBesideOthers = several || new Set(addresses.map((url) => new URL(url).port)).size > 1;
       const answers = asked.filter((answer) => pageScore(answer) > 0).sort((one, other) => rank(other) - rank(one));
       const [best] = answers;
@@ -144,15 +176,16 @@ export function startDevServer({ dir, framework, bin, args, port, env, several, 
       if (page) pageSince ||= Date.now();
       // An auxiliary program may start first and show a page about itself, so wait for a page that is more certainly the project's.
       const better = Math.max(own?.best ?? 0, isBesideOthers ? 1 : 0);
-      const quiet = ALL_QUIET_MS * ((own?.best ?? 0) + (isBesideOthers ? 1 : 0));
-      if (
-        page &&
-        ownness(page) < better &&
-        Date.now() - Math.max(lastWord, pageSince) < quiet &&
-        Date.now() - pageSince < LONG_GRACE_MS
-      ) {
-        await next;
-        continue;
+      const isUncertain = page && ownness(page) < better;
+      const quiet = ALL_QUIET_MS * (isUncertain ? (own?.best ?? 0) + (isBesideOthers ? 1 : 0) : 1);
+      if (page && (isUncertain || preference(page.url) < bestPreference)) {
+        const starts = Date.now() - Math.max(lastWord, pageSince) < quiet && Date.now() - pageSince < LONG_GRACE_MS;
+        // A preferred app may compile its first page without any output.
+        const compiles = asked.some(({ url, silent }) => silent && preference(url) > preference(page.url));
+        if (starts || (compiles && Date.now() - pageSince < 3 * LONG_GRACE_MS)) {
+          await next;
+          continue;
+        }
       }
       if (page) {
         // Some servers serve the complete page only at the URL that they print, and respond at other URLs slightly earlier.

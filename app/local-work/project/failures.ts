@@ -127,6 +127,9 @@ const RULES: { category: Exclude<OutputCategory, "database" | "unknown">; signs:
   },
 ];
 
+/** Excludes servers that then choose another port. */
+const TAKEN_PORT =
+  /(?:EADDRINUSE|address already in use)\b.{0,100}?:(\d+)(?![\d:])|\bport\s+(\d+)\s+is\s+(?:already\s+)?in use(?!.{0,40}\b(?:trying|using)\b)/i;
 const PORT_TAKEN = /EADDRINUSE|address already in use|port\s+\d+\s+is\s+(?:already\s+)?in use|already running on port/i;
 
 function shows(text: string, sign: Sign): boolean {
@@ -135,6 +138,12 @@ function shows(text: string, sign: Sign): boolean {
     const found = sign.first.exec(line);
     return found !== null && sign.later.test(line.slice(found.index + found[0].length));
   });
+}
+
+/** Returns the port that another program uses, as named in the output, or null. */
+export function takenPort(output: string): string | null {
+  const found = TAKEN_PORT.exec(stripAnsi(output));
+  return found?.[1] ?? found?.[2] ?? null;
 }
 
 /** Classifies a failure by the command's output. The first matching rule counts. */

@@ -1,4 +1,4 @@
-import { existsSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { PackageManager } from "../../bridge/runner-records.ts";
 import { modifiedAt } from "../../common/file-stats.ts";
@@ -45,6 +45,23 @@ export const scriptsOf = (manifest: Manifest | null) => record(manifest?.scripts
 /** Returns the project's direct dependencies, by name. */
 export function dependenciesOf(manifest: Manifest | null): Record<string, unknown> {
   return { ...record(manifest?.dependencies), ...record(manifest?.devDependencies) };
+}
+
+function foldersIn(dir: string): string[] {
+  try {
+    const folders = readdirSync(dir, { withFileTypes: true }).filter((entry) => entry.isDirectory());
+    return folders.flatMap(({ name }) => (name === "node_modules" || name.startsWith(".") ? [] : [join(dir, name)]));
+  } catch {
+    return [];
+  }
+}
+
+/** Returns the script of this name in each package of a workspace. Packages are one or two folders below it. */
+export function workspaceScripts(dir: string, name: string): string[] {
+  return foldersIn(dir)
+    .flatMap((folder) => [folder, ...foldersIn(folder)])
+    .map((folder) => scriptsOf(readManifest(folder))[name])
+    .filter((script) => typeof script === "string");
 }
 
 const isWorkspace = (dir: string) => existsSync(join(dir, PNPM_WORKSPACE)) || Boolean(readManifest(dir)?.workspaces);

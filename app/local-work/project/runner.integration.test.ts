@@ -1,8 +1,10 @@
 import { once } from "node:events";
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
 import { basename, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
+import { freePort } from "../../programs/ports.ts";
 import { folderWith } from "./fixture.ts";
 import { ProjectRunner } from "./runner.ts";
 
@@ -62,6 +64,41 @@ test("a page that always responds slowly is found and stays open", async () => {
   expect(await runner.reverify()).toMatchObject(slow);
   await vi.waitFor(() => expect(runner.state.status).toBe("running"), 20_000);
   await runner.stop();
+});
+
+test("a workspace shows its main app, or the one that was shown last, and its apps reload by themselves", async () => {
+  const [docs, web] = [await freePort(), await freePort()];
+  const files = {
+    "package.json": { scripts: { dev: "node run.js --parallel" }, workspaces: ["apps/*"] },
+    "apps/web/package.json": { scripts: { dev: "vite" } },
+    "node_modules/": "",
+    "run.js": `const serve = (name, port) => require("node:http")
+      .createServer((_, answer) => answer.setHeader("content-type", "text/html").end("<h1>" + name))
+      .listen(port, "127.0.0.1", () => console.log(name + ":dev: - Local: http://127.0.0.1:" + port));
+      serve("docs", ${docs}); setTimeout(serve, 2_000, "@acme/web", ${web})`,
+  };
+  for (const [pageAt, port] of [
+    [undefined, web],
+    [`http://127.0.0.1:${docs}`, docs],
+  ] as const) {
+    const runner = new ProjectRunner(folderWith(files), { pageAt });
+    expect(await runner.start()).toMatchObject({ status: "running", url: `http://127.0.0.1:${port}` });
+    expect(runner.needsRestartForEdits()).toBe(false);
+    await runner.stop();
+  }
+});
+
+test("a program that waits for a taken port is reported with that port", async () => {
+  const other = createServer().listen(0, "127.0.0.1");
+  await once(other, "listening");
+  const { port } = other.address() as AddressInfo;
+  const server = `require("node:http").createServer().on("error", (error) => { console.log(error.message); setInterval(() => {}, 1e6) }).listen(${port}, "127.0.0.1")`;
+  const files = { "package.json": { scripts: { dev: "node server.js" } }, "server.js": server };
+  const runner = new ProjectRunner(folderWith(files), { lateAfterMs: 3_000 });
+  void runner.start();
+  await vi.waitFor(() => expect(runner.state.phase).toBe(`Port ${port} is taken: no page has answered yet`), 20_000);
+  await runner.stop();
+  other.close();
 });
 
 test.each([

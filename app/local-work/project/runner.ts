@@ -23,11 +23,11 @@ import { type Program, type ProgramExit, startProgram } from "../../programs/pro
 import { fixRoundsFromEnv, InteractionRounds } from "../check/interaction.ts";
 import { checkPage, type Verify } from "./check-page.ts";
 import { detectProject, openedPath, servedProject } from "./detect.ts";
-import { withPort } from "./dev-command.ts";
+import { reloadsOnEdit, withPort } from "./dev-command.ts";
 import { type DevServer, startDevServer } from "./dev-server.ts";
 import { aroundError, errorLine } from "./error-cause.ts";
-import { brokenInstall, classifyFailure } from "./failures.ts";
-import { detectPackageManager, hasPackages, installEnv, needsInstall, recordInstall } from "./packages.ts";
+import { brokenInstall, classifyFailure, takenPort } from "./failures.ts";
+import { detectPackageManager, hasPackages, installEnv, needsInstall, recordInstall, workspaceScripts } from "./packages.ts";
 import { errorPage } from "./page-failure.ts";
 import { checkFailure, runFailure } from "./run-failure.ts";
 import { createRunLog, type LogLine } from "./run-log.ts";
@@ -388,6 +388,11 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
 
   async #serveApp(project: DetectedProject, port: number, signal: AbortSignal): Promise<RunnerSnapshot> {
     const { bin, ...command } = project.command!;
+    // A workspace starts its packages' scripts of the same name.
+    if (command.several && command.script) {
+      command.reloadsOnEdit ||= workspaceScripts(this.dir, command.script).some(reloadsOnEdit);
+      this.#show({ project: { ...project, command: { bin, ...command } } });
+    }
     const args = withPort({ bin, ...command }, port);
     const line = [bin, ...args].join(" ");
     this.set({ status: "starting", phase: `Starting ${line}`, command: line, port });
@@ -402,6 +407,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       env,
       several: command.several === true,
       startPath: openedPath(this.dir),
+      lastPage: this.pageAt,
       onRawLine: (stream, text) => this.#log.print(stream, text),
     });
     this.#server = server;
@@ -411,7 +417,9 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const searching = AbortSignal.any([signal, found.signal]);
     // A first build may take many minutes, so only the program's exit or Stop ends the search for its page.
     const late = setTimeout(() => {
-      if (!signal.aborted) this.#show({ phase: "Still starting: no page has answered yet" });
+      const taken = takenPort(server.text());
+      const why = taken ? `Port ${taken} is taken` : "Still starting";
+      if (!signal.aborted) this.#show({ phase: `${why}: no page has answered yet` });
     }, lateAfterMs);
     const outcome = await Promise.race([
       server.exited.then((exit) => ({ exit, answer: null })),
@@ -576,11 +584,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     return Promise.race([checking, slow]);
   }
 
-  async #checkPage(
-    signal: AbortSignal,
-    onSlow: (snapshot: RunnerSnapshot) => void,
-    isSecond = false,
-  ): Promise<RunnerSnapshot> {
+  async #checkPage(signal: AbortSignal, onSlow: (snapshot: RunnerSnapshot) => void, isSecond = false): Promise<RunnerSnapshot> {
     const { url } = this.state;
     if (!url) return this.snapshot();
     const asked = Date.now();

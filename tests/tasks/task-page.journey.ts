@@ -229,6 +229,20 @@ test("the agent runs a project only with permission for its exact commands", { t
   await answer(button("Deny"));
 });
 
+test("a project that fails to run after the turn is shown with its error", async () => {
+  const dir = await newFolder("Broken");
+  writeFileSync(join(dir, "package.json"), JSON.stringify({ name: "shop", scripts: { dev: "node server.cjs" } }));
+  await openTask(dir);
+  await until(async () =>
+    expect(await app.page.evaluate(() => velmoDesktop.local.workspace.action({ type: "run:allow" }))).toEqual({ ok: true }),
+  );
+  const filePath = join(dir, "server.cjs");
+  model.say({ calls: [{ name: "write", args: { filePath, content: 'throw new Error("Out of stock");' } }] }, { text: "Done." });
+  await say("Write a server.");
+  await app.page.getByRole("tab", { name: "Preview", selected: true }).waitFor();
+  await button("Ask Velmo to fix it").waitFor();
+});
+
 test("a refusal applies to its own call, and to no other waiting one", async () => {
   const dir = await newFolder("Several");
   await openTask(dir);

@@ -45,9 +45,12 @@ export function useTaskPanel({ id, folder, busy, state }: Task) {
     },
     [id],
   );
+  /** Whether the agent has worked since this page opened. The project runs after the turn, when the agent no longer works. */
+  const hasWorked = useRef(false);
+  hasWorked.current ||= busy;
   useActivitySignals({ sessionId: id, folder: folder ?? "", state }, (sign) => {
-    // If the agent isn't working, the signal comes from an earlier state and not from a new step.
-    if (!busy || innerWidth < ROOM_TO_OPEN || workbench?.open) return;
+    // Without such work, the signal comes from an earlier state and not from a new step.
+    if (!hasWorked.current || innerWidth < ROOM_TO_OPEN || workbench?.open) return;
     const tab = opener.on(sign, open);
     if (tab) openOn(tab, sign);
   });

@@ -20,9 +20,13 @@ export function activitySignal(entry: ActivityEntry): ActivitySignal | null {
 export const showsApp = (state: WorkspaceSnapshot | null, folder: string) =>
   Boolean(state?.runner && isPageServed(state.runner) && samePath(state.folder?.dir, folder));
 
+/** Returns whether the Preview shows why the task's own project couldn't be run. */
+const showsFailure = (state: WorkspaceSnapshot | null, folder: string) =>
+  state?.runner?.status === "failed" && samePath(state.folder?.dir, folder) && !isPageServed(state.runner);
+
 /**
- * Calls `onSign` for each new activity of the agent. `pageShows` says whether the Preview has a page at that moment. A page that is already
- * there when the component mounts counts as a signal.
+ * Calls `onSign` for each new activity of the agent. `pageShows` says whether the Preview has a page at that moment. A page or a failed run
+ * that is already there when the component mounts counts as a signal.
  */
 export function useActivitySignals(
   { sessionId, folder, state }: { sessionId: string; folder: string; state: WorkspaceSnapshot | null },
@@ -41,7 +45,8 @@ export function useActivitySignals(
   useEffect(() => {
     if (server) latest.current("preview");
   }, [server]);
+  const hasFailed = showsFailure(state, folder);
   useEffect(() => {
-    if (shown) latest.current("preview");
-  }, [shown]);
+    if (shown || hasFailed) latest.current("preview");
+  }, [shown, hasFailed]);
 }

@@ -210,10 +210,18 @@ test("an invitation opened while signed out leads through the sign-up to the tea
   await page.getByRole("menuitemradio", { name: "Harbour Bakery", checked: true }).waitFor();
 });
 
-test("a pasted link opens its workspace", async () => {
+test.each([
+  ["the home page", () => "/"],
+  ["the page of that workspace, which the person couldn't open so far", () => `/workspace/${id}`],
+  ["the page of another workspace", () => "/workspace/another"],
+])("a pasted share link opens its workspace from %s", async (_name, from) => {
   const { page } = app;
-  await goTo(page, "/");
+  await workspace.addCollaborator("tomas", "use");
+  await workspace.removeCollaborator((await people[2]!.account.whoami()).id, []);
+  await signIn(app, people[2]!.token);
+  await goTo(page, from());
   await page.getByRole("button", { name: "Open profile menu" }).waitFor();
+  if (from() !== "/") await page.getByRole("heading", { name: /access|not found/ }).waitFor();
   const { key } = await workspace.createShareLink("build");
   await page.keyboard.press("Control+k");
   await page.getByRole("dialog", { name: "Command palette" }).waitFor();
@@ -221,6 +229,7 @@ test("a pasted link opens its workspace", async () => {
   await page.getByRole("option", { name: "Open this link" }).waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Share workspace" }).waitFor();
+  await until(() => expect(page.url()).not.toContain(key));
 });
 
 test("a copy of a chat is shared by a link, which people without an account read in the application", async () => {

@@ -1,27 +1,26 @@
+import { useNavigate, useRouterState } from "@tanstack/react-router";
 import { useEffect, useState, useSyncExternalStore } from "react";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { addToast } from "../../ui/index.ts";
 import { WorkspaceSession } from "./workspace-session.ts";
 
-const SHARE_PREFIX = "#share=";
-
-/** Returns the key of a share link from the URL. */
-function shareKey(): string | null {
-  const { hash } = window.location;
-  return hash.startsWith(SHARE_PREFIX) ? hash.slice(SHARE_PREFIX.length) : null;
-}
+const SHARE_PREFIX = "share=";
 
 /** Opens the workspace of this page. Set React's `key` to the workspace id, so that another workspace gets a new session. */
 export function useWorkspaceSession(id: string) {
   const { authenticatedApi } = useAuthenticatedApi();
+  const navigate = useNavigate({ from: "/workspace/$id" });
   const [session] = useState(
-    () => new WorkspaceSession(id, shareKey(), () => addToast({ title: "Invalid or expired share link.", variant: "error" })),
+    () => new WorkspaceSession(id, () => addToast({ title: "Invalid or expired share link.", variant: "error" })),
   );
-  // Removes the share key from the address bar, so that a copied URL doesn't contain the key. Done in an effect, because React may render
-  // several times before the first commit.
+  // The person may open a share link while this page is open. A link to another workspace changes the location before this page closes.
+  const hash = useRouterState({ select: ({ location }) => (location.pathname.split("/")[2] === id ? location.hash : "") });
   useEffect(() => {
-    if (shareKey() !== null) window.history.replaceState(window.history.state, "", window.location.pathname);
-  }, []);
+    if (!hash.startsWith(SHARE_PREFIX)) return;
+    session.useShareKey(hash.slice(SHARE_PREFIX.length));
+    // Removes the share key from the address bar, so that a copied URL doesn't contain the key.
+    void navigate({ search: (before) => before, replace: true });
+  }, [session, hash, navigate]);
   useEffect(() => session.open(authenticatedApi), [session, authenticatedApi]);
   useEffect(() => () => session.close(), [session]);
   return { session, ...useSyncExternalStore(session.subscribe, session.get) };

@@ -46,15 +46,14 @@ export class WorkspaceSession {
   #listeners = createListeners();
   #api: AccountStub | null = null;
   /** Sent until the server has responded once. */
-  #shareKey: string | null;
+  #shareKey: string | null = null;
   #stop: (() => void) | null = null;
   #rejectConfig: ((error: Error) => void) | null = null;
   #wasOpen = false;
   #pause = FIRST_PAUSE;
 
-  constructor(id: string, shareKey: string | null, onInvalidShareKey: () => void) {
+  constructor(id: string, onInvalidShareKey: () => void) {
     this.id = id;
-    this.#shareKey = shareKey;
     this.#onInvalidShareKey = onInvalidShareKey;
   }
 
@@ -70,6 +69,12 @@ export class WorkspaceSession {
     this.#api = api;
     this.#pause = FIRST_PAUSE;
     this.#attempt();
+  }
+
+  /** Opens the workspace with the access that a share link grants. */
+  useShareKey(key: string) {
+    this.#shareKey = key;
+    this.retry();
   }
 
   retry = () => {
@@ -137,15 +142,16 @@ export class WorkspaceSession {
       if (cancelled) return;
       console.error("Failed to load brimlo:", reason);
       const error = openErrorOf(reason);
-      const unknown = error.kind === "open" && error.failure === "unexpected";
+      const invalidKey = isInvalidShareKey(reason);
+      const unknown = !invalidKey && error.kind === "open" && error.failure === "unexpected";
       if (this.#wasOpen && unknown) {
         this.#show({ connectionLost: true });
         timer = setTimeout(() => this.#attempt(), this.#pause);
         this.#pause = Math.min(this.#pause * 2, LONGEST_PAUSE);
         return;
       }
-      if (isInvalidShareKey(reason)) this.#onInvalidShareKey();
-      if (!unknown || isInvalidShareKey(reason)) this.#shareKey = null;
+      if (invalidKey) this.#onInvalidShareKey();
+      if (!unknown) this.#shareKey = null;
       this.#stop?.();
       this.#wasOpen = false;
       this.#show({ ...CLOSED, error });

@@ -7,6 +7,7 @@ import type { Workspace } from "../../server-api/index.ts";
 import { newPerson } from "../accounts.ts";
 import { launch, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer } from "../model-server.ts";
+import { takeScreenshot } from "../screenshots.ts";
 import { slowConnection } from "../slow-connection.ts";
 
 const WIDE = { width: 1280, height: 800 };
@@ -61,6 +62,20 @@ test("a first message is answered although it was sent before the models had loa
   await until(async () => expect(await page.getByRole("button", { name: "Send" }).isDisabled()).toBe(true));
   tellModels();
   await page.getByText("Who shall see it?").waitFor();
+});
+
+test("the home pages have a model menu", async () => {
+  const page = await visit(ada);
+  for (const [path, name, next] of [
+    ["/", "Velmo Pro", "Velmo Fast"],
+    ["/agent", "Velmo Fast", "Velmo Pro"],
+  ] as const) {
+    await page.goto(app.server + path);
+    await page.getByRole("button", { name, exact: true }).click();
+    await takeScreenshot(page, `models-${path.slice(1)}`);
+    await page.getByRole("menuitemradio", { name: next, exact: true }).click();
+    await page.getByRole("button", { name: next, exact: true }).waitFor();
+  }
 });
 
 test("a signed-out person is sent to the sign-in, also from pages that exist only in the application", async () => {

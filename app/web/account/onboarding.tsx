@@ -76,7 +76,7 @@ export function OnboardingSetup({ onComplete }: { onComplete: () => void }) {
       });
       const preferred = models[0]?.id ?? null;
       await authenticatedApi.setPreferredModel(preferred);
-      saveSelectedAgentId(preferred);
+      if (preferred) saveSelectedAgentId(preferred);
       await authenticatedApi.completeOnboarding();
       reloadUser();
       onComplete();

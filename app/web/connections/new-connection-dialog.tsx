@@ -75,7 +75,7 @@ export function NewConnectionDialog(props: Props) {
   const [spawner, setSpawner] = useState<Partial<SpawnerDraft>>({});
   const draft: SpawnerDraft = {
     displayName: "",
-    modelId: loadSelectedAgentId(models) ?? models[0]?.id ?? null,
+    modelId: loadSelectedAgentId(models),
     bindings: (props.spawnerEnvCandidates ?? NONE).map((candidate) => ({ ...candidate, enabled: true })),
     ...spawner,
   };

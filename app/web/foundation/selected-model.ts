@@ -14,8 +14,6 @@ export const aiConfig = defineQuery((api: AccountStub): PromiseLike<AiConfig> =>
 });
 
 const lastSelected = defineSetting("lastSelectedModel", (stored) => stored);
-/** Stored if the person chose to use no model. */
-export const NO_AGENT_SENTINEL = "__brimlos_no_agent__";
 
 const DISPLAY_NAMES: readonly (readonly [id: string, upstream: string, shown: string])[] = [
   ["google/gemini-2.5-flash-lite", "Gemini 2.5 Flash Lite", "Velmo Lite"],
@@ -39,10 +37,9 @@ export function agentDisplayName({ id, name, type, builtIn }: Model): string {
 export const withAgentDisplayNames = (models: readonly Model[]): Model[] =>
   models.map((model) => ({ ...model, name: agentDisplayName(model) }));
 
-/** Returns the stored model if the server still offers it, otherwise the first one. Returns null if the person chose no model. */
+/** Returns the stored model if the server still offers it, otherwise the first one. Returns null if the server has no models. */
 export function loadSelectedAgentId(models: readonly Pick<Model, "id">[]): string | null {
   const stored = lastSelected.get();
-  if (stored === NO_AGENT_SENTINEL) return null;
   return (models.find(({ id }) => id === stored) ?? models[0])?.id ?? null;
 }
-export const saveSelectedAgentId = (id: string | null) => lastSelected.set(id ?? NO_AGENT_SENTINEL);
+export const saveSelectedAgentId = (id: string) => lastSelected.set(id);

@@ -19,11 +19,12 @@ export type Studio = {
   models: Model[];
   selectedModel: string | null;
   /**
-   * Returns the selected model and waits for the list of models if necessary. Use it for sending: a message without a model gets no answer.
+   * Returns the selected model. If there is none, requests the list of models: a provider may have been added since. Use it for sending: a
+   * message without a model gets no answer.
    */
   modelForMessage: () => Promise<string | null>;
-  /** Selects a model and stores the choice. Null for no model. */
-  setSelectedModel: (id: string | null) => void;
+  /** Selects a model and stores the choice. */
+  setSelectedModel: (id: string) => void;
   /** Null while loading and if the request failed. */
   billing: BillingStatus | null;
   /** The sidebar isn't shown next to the page: it is hidden, or the window is too narrow. */
@@ -79,14 +80,14 @@ export function StudioProvider({ children }: { children: ReactNode }) {
     return () => window.removeEventListener(LAYOUT_RESET_EVENT, reset);
   }, []);
 
-  const setSelectedModel = useCallback((id: string | null) => {
+  const setSelectedModel = useCallback((id: string) => {
     select(id);
     saveSelectedAgentId(id);
   }, []);
   const modelForMessage = useCallback(async () => {
-    if (models !== NO_MODELS || !api) return selectedModel;
+    if (selectedModel || !api) return selectedModel;
     return loadSelectedAgentId(await modelList.wait(api, []));
-  }, [api, models, selectedModel]);
+  }, [api, selectedModel]);
   const toggleSidebar = useCallback(() => {
     if (folds) return setOver((over) => !over);
     setHidden(!hidden);

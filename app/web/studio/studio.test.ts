@@ -72,8 +72,9 @@ test("models have display names, and the stored model is selected while the serv
     "first",
     null,
   ]);
-  saveSelectedAgentId(null);
-  expect(loadSelectedAgentId(models)).toBe(null);
+  // Earlier versions stored this if the server had no models at the sign-up.
+  saveSelectedAgentId("__brimlos_no_agent__");
+  expect(loadSelectedAgentId(models)).toBe("first");
 });
 
 test("invalid stored preferences are replaced by defaults", () => {

@@ -60,7 +60,7 @@ export function AgentHome({ prompt }: { prompt?: string }) {
       {isDesktop() && <StudioTopBar />}
       <div className="min-h-0 flex-1 overflow-y-auto">
         <AgentChannelHome
-          composer={<StudioKindComposer channel={{ agentId: bound?.id ?? null }} seed={seed} />}
+          composer={<StudioKindComposer channel={{ agentId: bound?.id ?? null }} hasModelMenu={!isDesktop()} seed={seed} />}
           notice={notice}
           agents={agents}
           boundAgent={bound}

@@ -16,6 +16,7 @@ import { useAuthenticatedApi } from "../../foundation/session/session-context.ts
 import { useOutputFormats } from "../../foundation/use-output-formats.ts";
 import { addToast, Button, MessageCircle, Notice, OutsideLink, Spinner, Tooltip } from "../../ui/index.ts";
 import { useStudio } from "../studio-context.tsx";
+import { StudioModelPicker } from "../top-bar.tsx";
 import { TaskComposerTray } from "./composer-tray.tsx";
 import type { StudioKind } from "./kinds.ts";
 import { type NewTaskDraft, setRunsHere, useChoices, useNewTaskDraft } from "./new-task-draft.ts";
@@ -44,6 +45,8 @@ type Props = {
   projectId?: string | null;
   /** Set if the task is a channel. Channels run in the cloud as this agent; null for the default agent. */
   channel?: { agentId: string | null };
+  /** Shows the model menu in the message box. Set on pages without a top bar, which has this menu. */
+  hasModelMenu?: boolean;
   seed?: ComposerSeed;
   /** A new array is attached to the message. */
   files?: readonly File[];
@@ -69,6 +72,7 @@ function HomeTaskComposer({
   formatId: givenFormatId,
   projectId: givenProjectId = null,
   channel,
+  hasModelMenu,
   seed,
   files,
 }: Props & { task: NewTaskDraft }) {
@@ -212,18 +216,21 @@ function HomeTaskComposer({
         }}
         onSend={send}
         footerStart={
-          hasModes && (
-            <Tooltip label="Velmo accepts its own changes as it works, instead of waiting for you">
-              <Button
-                size="small"
-                className="rounded-full aria-pressed:border-accent aria-pressed:bg-tint"
-                aria-pressed={mode === "agent"}
-                onClick={() => changeMode(mode === "agent" ? "build" : "agent")}
-              >
-                Approve for me
-              </Button>
-            </Tooltip>
-          )
+          <>
+            {hasModelMenu && <StudioModelPicker />}
+            {hasModes && (
+              <Tooltip label="Velmo accepts its own changes as it works, instead of waiting for you">
+                <Button
+                  size="small"
+                  className="rounded-full aria-pressed:border-accent aria-pressed:bg-tint"
+                  aria-pressed={mode === "agent"}
+                  onClick={() => changeMode(mode === "agent" ? "build" : "agent")}
+                >
+                  Approve for me
+                </Button>
+              </Tooltip>
+            )}
+          </>
         }
         footerEnd={
           <>

@@ -30,6 +30,7 @@ export function WebHome({ prompt, format }: { prompt?: string; format?: string }
         <StudioKindComposer
           kind={usesBuiltInKinds && selected ? kindOfFormat(selected.blueprintId) : undefined}
           formatId={selected?.blueprintId}
+          hasModelMenu
           seed={initialDraft}
         />
       </div>

@@ -6,7 +6,9 @@ import type { Workspace } from "../../server-api/index.ts";
 import { launchForAda } from "../accounts.ts";
 import { goTo, type Running } from "../launch.ts";
 import { officeFile } from "../office-file.ts";
+import { takeScreenshot } from "../screenshots.ts";
 import { write } from "../scripted-workspace.ts";
+import { slowConnection } from "../slow-connection.ts";
 
 async function chooseExport({ page }: Running, label: string) {
   await page.getByRole("button", { name: "Export" }).click();
@@ -65,6 +67,36 @@ test("a document is exported as Word and PDF, one export at a time, and a failed
   await page.getByText("This app does not store a Dizivozev Idiz document, so it cannot be exported as .docx.").waitFor();
   expect(readdirSync(home)).toEqual(before);
   expect(existsSync("/proc/harvest.docx")).toBe(false);
+});
+
+test("an export that takes longer than a minute goes on, and can be cancelled", async () => {
+  const { app, person } = await launchForAda();
+  const { page, home } = app;
+  const workspace = (await person.account.newBrimloFromBlueprint("document")) as unknown as RpcStub<Workspace>;
+  const { id, defaultBrimloId } = await workspace.getMetadata();
+  const document = workspace.getBrimlo(defaultBrimloId!);
+  await (await document.connectToBrimlo()).setDocument!({ blocks: ["<p>Ten baskets</p>"] });
+  await page.clock.install();
+  const line = await slowConnection(page);
+  await page.goto(`http://velmo-app.localhost/workspace/${id}`);
+  await page.frameLocator('iframe[title="App UI"]').getByText("Ten baskets").waitFor();
+  const notice = page.getByRole("listitem").filter({ hasText: "Exporting to Word (.docx) takes longer than usual" });
+  const deliver = line.hold("getDocument");
+  for (const cancels of [true, false]) {
+    await chooseExport(app, "Word (.docx)");
+    await page.clock.fastForward(61_000);
+    await notice.waitFor();
+    await takeScreenshot(page, "takes-longer");
+    if (cancels) await notice.getByRole("button", { name: "Cancel" }).click();
+    else {
+      deliver();
+      await saveAs(app, join(home, "harvest"));
+      await page.getByText("Saved harvest.docx").waitFor();
+    }
+    await notice.waitFor({ state: "detached" });
+    await page.locator('button[aria-label="Export"]:not([aria-disabled])').waitFor();
+  }
+  expect(await page.getByText("Could not export").count()).toBe(0);
 });
 
 test("sheets and slides are exported as Office files", async () => {

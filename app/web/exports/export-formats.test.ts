@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { ExportContentError, exportFileName, FileWriteError } from "../foundation/file-transfers.ts";
 import { exportFailureToast, exportItemsFor, formatFileSize } from "./export-formats.ts";
 
@@ -37,6 +37,27 @@ test("building exports come from the app's methods, and its connection is always
   expect(await make("json")).toBe('{\n  "walls": [\n    1\n  ]\n}');
   await expect(make("ifc")).rejects.toThrow("This app could not be read for export: No walls yet.");
   expect(events).toEqual(["chat 7", "released", "chat 7", "released", "chat 7", "released"]);
+});
+
+test("an export waits for an app that takes minutes, until the person cancels", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const events: string[] = [];
+  const connection = {
+    exportDxf: () => new Promise((resolve) => setTimeout(resolve, 600_000, "0\nSECTION")),
+    [Symbol.dispose]: () => events.push("released"),
+  };
+  const [dxf] = itemsFor("building").slice(-3);
+  const app = { connectToBrimlo: async () => connection } as never;
+  const file = dxf!.start(app, null, new AbortController().signal);
+  await vi.advanceTimersByTimeAsync(600_000);
+  expect(await new Response(await file).text()).toBe("0\nSECTION");
+  const cancelling = new AbortController();
+  const cancelled = dxf!.start(app, null, cancelling.signal);
+  await vi.advanceTimersByTimeAsync(1_000);
+  cancelling.abort();
+  await expect(cancelled).rejects.toThrow();
+  expect(events).toEqual(["released", "released"]);
 });
 
 test("export errors have readable messages", () => {

@@ -1,6 +1,5 @@
 import type { RpcStub } from "capnweb";
 import type { Brimlo, BrimloConnection, OutputKind } from "../../../server-api/index.ts";
-import { withTimeout } from "../../common/with-timeout.ts";
 import { FileWriteError } from "../foundation/file-transfers.ts";
 import {
   Building2,
@@ -29,8 +28,9 @@ type FileKind = {
 type App = RpcStub<Brimlo>;
 type Bytes = ReadableStream<Uint8Array>;
 
+type Start = (brimlo: App, chatId?: number | null, signal?: AbortSignal) => Promise<Bytes>;
 /** Menu item for an export. `start` creates the complete file from the app's version in the given chat. */
-export type ExportItem = FileKind & { id: string; start: (brimlo: App, chatId?: number | null) => Promise<Bytes> };
+export type ExportItem = FileKind & { id: string; start: Start };
 
 /** Format whose file is created in this page from the app's data. */
 export type ClientExportFormat = FileKind & {
@@ -156,24 +156,32 @@ export function exportItemsFor(output: OutputKind | null | undefined, title: str
     ...formats.map((format) => ({
       ...format,
       id: format.extension.slice(1),
-      start: (brimlo: App, chatId?: number | null) => readAndBuildExport(format, brimlo, title, chatId),
+      start: async (brimlo: App, chatId?: number | null, signal?: AbortSignal) => {
+        const model = await readFrom(brimlo, format.readMethod, chatId, signal);
+        return streamOf(await format.build(model, title, transcodeToPng));
+      },
     })),
     ...(output?.id === "building" ? BUILDING_EXPORTS : []),
   ];
 }
 
-const READ_TIMEOUT_MS = 60_000;
 const streamOf = (bytes: Uint8Array) => new Blob([bytes as Uint8Array<ArrayBuffer>]).stream();
 const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-/** Calls a method of the app's server object and returns its result. */
-async function readFrom(brimlo: App, method: string, chatId?: number | null): Promise<unknown> {
+/** Resolves like `work`. Rejects as soon as the signal is aborted. */
+export function untilAborted<Value>(work: PromiseLike<Value>, signal: AbortSignal): Promise<Value> {
+  const aborted = new Promise<never>((_, reject) => {
+    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+  });
+  return Promise.race([work, aborted]);
+}
+
+/** Calls a method of the app's server object and returns its result. A large document on a slow line can take many minutes. */
+async function readFrom(brimlo: App, method: string, chatId?: number | null, signal?: AbortSignal): Promise<unknown> {
   const connection = (await brimlo.connectToBrimlo(chatId)) as unknown as BrimloConnection & Disposable;
   try {
-    // Timeout of one minute: a call that never ends would block all other exports.
-    const answer = await withTimeout((async () => ({ content: await connection[method]!() }))(), READ_TIMEOUT_MS);
-    if (!answer) throw new Error("It didn’t answer within a minute.");
-    return answer.content;
+    const answer = (async () => connection[method]!())();
+    return await (signal ? untilAborted(answer, signal) : answer);
   } catch (cause) {
     throw new Error(`This app could not be read for export: ${errorText(cause)}`, { cause });
   } finally {
@@ -181,20 +189,9 @@ async function readFrom(brimlo: App, method: string, chatId?: number | null): Pr
   }
 }
 
-async function readAndBuildExport(
-  format: ClientExportFormat,
-  brimlo: App,
-  title: string,
-  chatId?: number | null,
-  transcode = transcodeToPng,
-): Promise<Bytes> {
-  const model = await readFrom(brimlo, format.readMethod, chatId);
-  return streamOf(await format.build(model, title, transcode));
-}
-
 function connectionExport(method: string): ExportItem["start"] {
-  return async (brimlo, chatId) => {
-    const content = await readFrom(brimlo, method, chatId);
+  return async (brimlo, chatId, signal) => {
+    const content = await readFrom(brimlo, method, chatId, signal);
     return streamOf(new TextEncoder().encode(typeof content === "string" ? content : JSON.stringify(content, null, 2)));
   };
 }

@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { Brimlo, OutputKind } from "../../../server-api/index.ts";
 import { exportFileName, notifySaved, saveGeneratedFile } from "../foundation/file-transfers.ts";
 import { addToast, Download, IconButton, Menu, MenuItem } from "../ui/index.ts";
-import { type ExportItem, exportFailureToast, exportItemsFor, formatFileSize } from "./export-formats.ts";
+import { type ExportItem, exportFailureToast, exportItemsFor, formatFileSize, untilAborted } from "./export-formats.ts";
 
 type Props = {
   brimlo: RpcStub<Brimlo> | null;
@@ -13,6 +13,9 @@ type Props = {
   disabled?: boolean;
   output: OutputKind | null | undefined;
 };
+
+/** After this time in ms, a notice offers to cancel the export. The export goes on. */
+const NOTICE_DELAY_MS = 60_000;
 
 /** Export menu of an app. Only one export runs at a time. */
 export function ExportMenu({ brimlo, brimloTitle, chatId, disabled, output }: Props) {
@@ -25,20 +28,35 @@ export function ExportMenu({ brimlo, brimloTitle, chatId, disabled, output }: Pr
     setRunning(item);
     // Duplicate the stub: the original is disposed of when the person switches to another app.
     const app = brimlo.dup();
+    const cancelling = new AbortController();
+    const { signal } = cancelling;
+    const made = new AbortController();
+    const notice = setTimeout(() => {
+      const action = { label: "Cancel", onClick: () => cancelling.abort() };
+      const title = `Exporting to ${item.label} takes longer than usual`;
+      addToast({ title, action }, { timeout: 0, signal: made.signal });
+    }, NOTICE_DELAY_MS);
+    const endNotice = () => {
+      clearTimeout(notice);
+      made.abort();
+    };
     try {
       const { description, contentType, extension } = item;
-      const file = await saveGeneratedFile(() => item.start(app, chatId), exportFileName(brimloTitle, extension), {
-        description,
-        contentType,
-        extension,
-      });
+      const produce = async () => {
+        const content = await untilAborted(item.start(app, chatId, signal), signal);
+        return content.pipeThrough(new TransformStream({ flush: endNotice }), { signal });
+      };
+      const options = { description, contentType, extension };
+      const file = await saveGeneratedFile(produce, exportFileName(brimloTitle, extension), options);
       if (!file.saved) return;
       const size = formatFileSize(file.size);
       notifySaved(file, file.path ? `${size} · ${file.path}` : size);
     } catch (error) {
+      if (signal.aborted) return;
       console.error(`Failed to export app as ${item.label}:`, error);
       addToast({ ...exportFailureToast(item, error), variant: "error" });
     } finally {
+      endNotice();
       app[Symbol.dispose]();
       setRunning(null);
     }

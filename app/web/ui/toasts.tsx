@@ -31,13 +31,16 @@ const followSight = (tell: () => void) => {
 
 /**
  * Shows the result of an action. Replaces an existing toast with the same text. `timeout` is in ms; 0 keeps the toast until it is closed.
+ * The toast closes when `signal` is aborted.
  */
-export function addToast(toast: Toast, { timeout }: { timeout?: number } = {}): void {
+export function addToast(toast: Toast, { timeout, signal }: { timeout?: number; signal?: AbortSignal } = {}): void {
   const stays = timeout ?? READING_TIME + (toast.description?.length ?? 0) * 30 + (toast.action || toast.url ? 3_000 : 0);
   const others = shown.filter(
     (item) => item.title !== toast.title || item.description !== toast.description || item.url !== toast.url,
   );
-  change([...others, { ...toast, id: ++last, stays }].slice(-4));
+  const id = ++last;
+  change([...others, { ...toast, id, stays }].slice(-4));
+  signal?.addEventListener("abort", () => remove(id), { once: true });
 }
 
 const ICONS = { info: Info, success: CircleCheck, warning: TriangleAlert, error: CircleAlert };

@@ -125,10 +125,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     chats,
     settled: reconnected,
   });
-  for (const id of workspaces.dropUnused()) {
-    attachments.discardAll(id);
-    data.drop(id);
-  }
+  workspaces.dropUnused();
   attachments.dropUnsent();
   updateStarterApps({ store, apps, brimlos, code });
   entries.tellCutOff();
@@ -263,12 +260,24 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const apiKeys = createApiKeys(store);
   const modelApi = createModelApi({ ai, keys: apiKeys });
   scheduler.start();
+  /** Removes the files of deleted workspaces. If that fails, the next start tries again. */
+  async function removeFiles() {
+    for (const id of workspaces.withFiles()) {
+      try {
+        await apps.removeAll(id);
+        await attachments.discardAll(id);
+        workspaces.filesRemoved(id);
+      } catch (error) {
+        console.error("the files of a deleted workspace could not be removed:", error);
+      }
+    }
+  }
+  void removeFiles();
   /** Deletes a workspace with its chats, attachments and apps. */
   async function removeWorkspace(id: string) {
     await agent.stopAll(id);
     workspaces.remove(id);
-    attachments.discardAll(id);
-    await apps.removeAll(id);
+    await removeFiles();
   }
   const requests = createIdempotencyCache(store, "account");
   /** Runs a person's request once per idempotency key. Older pages send no key: then it always runs. */
@@ -307,6 +316,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     workspaces,
     removeWorkspace,
     accountRemoval: createAccountRemoval({
+      store,
       accounts,
       billing,
       teams,
@@ -315,8 +325,11 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
       bindings,
       sites,
       observers,
-      removeWorkspace,
-      endWork: (accountId) => agent.stopFor((_workspace, person) => person === accountId),
+      removeFiles,
+      async endWork(accountId, owned) {
+        agent.stopFor((_workspace, person) => person === accountId);
+        for (const id of owned) await agent.stopAll(id);
+      },
     }),
     attachments,
     reserveStorage: quota.reserveIn,

@@ -1,7 +1,8 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import Database from "libsql";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { hashOf, serve } from "../testing.ts";
 
 test("after a restart, an account signs in by username in any letter case or by e-mail address", async () => {
@@ -64,9 +65,9 @@ test("password guesses are throttled, and the owner can still sign in", async ()
   // Strangers fill the queue of attempts. A browser in which the person has signed in before isn't affected.
   const browserKey = "k".repeat(64);
   await root.authenticate(token, browserKey);
-  const guess = async () => server.connect().login("ann", hashOf("wrong"));
-  const guesses = Array.from({ length: 51 }, () => guess().catch((error: Error) => error.message));
-  expect(await Promise.race(guesses)).toContain("Too many sign-in attempts");
+  await new Promise((isFull) => {
+    for (let count = 0; count < 51; count++) Promise.resolve(server.connect().login("ann", hashOf("wrong"))).catch(isFull);
+  });
   const owner = server.connect();
   await expect(owner.login("ann", hashOf("secret"), "x".repeat(64))).rejects.toThrow("Too many sign-in attempts");
   expect(await owner.login("ann", hashOf("secret"), browserKey)).toMatch(/:/);
@@ -187,6 +188,44 @@ test("OAuth sign-in works through the provider's page, also after a lost connect
   expect(await cut.claimGatekeeperLogin(login.claim!)).toBe(token);
   expect(await (await root.authenticate(token)).whoami()).toMatchObject({ name: "<Eve>", username: null });
   expect((await fetch(login.url)).status).toBe(410);
+});
+
+test("files that a deletion left behind are removed at the next start, and a failed deletion deletes nothing", async () => {
+  const server = await serve();
+  const { api } = await server.signUp();
+  const workspace = await api.newBrimlo();
+  await workspace.uploadChatAttachment({ mimeType: "", content: new Uint8Array(10) });
+  const { id } = await workspace.getMetadata();
+  const { orgId } = await api.createOrg("Bakers");
+  const { api: bob } = await server.signUp("Bob");
+  const { url } = await api.createOrgCheckoutSession(orgId, 2);
+  await fetch(url, { method: "POST", body: new URLSearchParams({ choice: "pay" }) });
+  const { inviteUrl } = await api.inviteToOrg(orgId, "Bob@example.com", "member");
+  await bob.acceptOrgInvite(inviteUrl.split("/").at(-1)!);
+
+  const database = new Database(join(server.dataDir, "server.db"));
+  database.exec("create trigger full before delete on accounts begin select raise(abort, 'The disk is full.'); end");
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  onTestFinished(() => log.mockRestore());
+  await expect(api.deleteAccount("Ann")).rejects.toThrow("disk is full");
+  expect((await bob.listOrgs()).orgs.map(({ role }) => role)).toEqual(["member"]);
+  expect((await workspace.getMetadata()).id).toBe(id);
+  database.exec("drop trigger full");
+  database.close();
+
+  // A folder that can't be opened stands for a server that is killed before it removes the files.
+  const [folder, moved] = [join(server.dataDir, "attachments"), join(server.dataDir, "moved")];
+  renameSync(folder, moved);
+  symlinkSync("attachments", folder);
+  await api.deleteAccount("Ann");
+  expect((await bob.listOrgs()).orgs.map(({ role }) => role)).toEqual(["owner"]);
+  await server.restart(() => {
+    rmSync(folder);
+    renameSync(moved, folder);
+    mkdirSync(join(folder, "unknown"));
+  });
+  // Files of unknown workspaces stay: the database may be an older backup.
+  await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["unknown"]));
 });
 
 test("typing the account's name deletes it with all its data, also without a username", async () => {

@@ -3,30 +3,33 @@ import type { Bindings } from "../apps/bindings.ts";
 import type { createPaymentProvider } from "../payment-provider.ts";
 import { PublicError } from "../public-error.ts";
 import type { Sites } from "../sites/sites.ts";
+import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
 import type { Account, Accounts } from "./accounts.ts";
 import type { createBilling } from "./billing.ts";
 import type { createTeams } from "./teams.ts";
 
 type Collaborators = {
+  store: Pick<Store, "together">;
   accounts: Pick<Accounts, "remove">;
   billing: Pick<ReturnType<typeof createBilling>, "cancel">;
   teams: Pick<ReturnType<typeof createTeams>, "leaveAll" | "inheritanceOf">;
   till: Pick<ReturnType<typeof createPaymentProvider>, "forget">;
-  workspaces: Pick<Workspaces, "list" | "ownedBy" | "sharing">;
+  workspaces: Pick<Workspaces, "list" | "ownedBy" | "remove" | "sharing">;
   bindings: Pick<Bindings, "appsThrough">;
   sites: Pick<Sites, "namesIn">;
   observers: { review: () => void };
-  removeWorkspace: (id: string) => Promise<void>;
-  /** Stops agents that work on behalf of the account. */
-  endWork: (accountId: string) => void;
+  /** Removes the files of deleted workspaces. */
+  removeFiles: () => Promise<void>;
+  /** Stops agents that work on behalf of the account, and all agents in the workspaces that it owns. */
+  endWork: (accountId: string, owned: string[]) => Promise<void>;
 };
 
 const quoted = (title: string) => `“${title || "Untitled workspace"}”`;
 
 /** Deletes accounts permanently. */
 export function createAccountRemoval(collaborators: Collaborators) {
-  const { accounts, billing, teams, till, workspaces, bindings, sites, observers, removeWorkspace, endWork } = collaborators;
+  const { store, accounts, billing, teams, till, workspaces, bindings, sites, observers, removeFiles, endWork } = collaborators;
   return {
     /** Sentences about the effects on other people, to show before the deletion. */
     concerns(accountId: string): string[] {
@@ -51,13 +54,18 @@ export function createAccountRemoval(collaborators: Collaborators) {
     async remove({ id, username, email, name }: Account, typed: unknown) {
       const own = username ?? email ?? name;
       if (String(typed).trim().toLowerCase() !== own.toLowerCase()) throw new PublicError(`Type ${own} to confirm.`);
-      // Stop recurring payments first: later, no owner could cancel them. If this fails, nothing has been deleted yet.
-      billing.cancel(id);
-      teams.leaveAll(id);
+      await endWork(id, workspaces.ownedBy(id));
+      // In one transaction: if the server is killed, either nothing or everything is deleted.
+      store.together(() => {
+        // Stop recurring payments first: later, no owner could cancel them.
+        billing.cancel(id);
+        teams.leaveAll(id);
+        for (const workspace of workspaces.ownedBy(id)) workspaces.remove(workspace);
+        accounts.remove(id);
+      });
       till.forget(id);
-      endWork(id);
-      for (const workspace of workspaces.ownedBy(id)) await removeWorkspace(workspace);
-      accounts.remove(id);
+      // Don't wait: the page is disconnected soon, and many files take longer.
+      void removeFiles();
       workspaces.sharing.standInForTheGone();
       // Other people's workspaces may have relied on this account's connections for their access check.
       observers.review();

@@ -20,8 +20,10 @@ export function createSessions(store: Store) {
   function forget(keys: string[], by: unknown = "the server") {
     for (const key of keys) {
       store.run("delete from sessions where key = ?", key);
-      live.get(key)?.abort(by);
-      live.delete(key);
+      store.afterwards(() => {
+        live.get(key)?.abort(by);
+        live.delete(key);
+      });
     }
   }
 

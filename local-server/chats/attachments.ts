@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, rmSync, statSync } from "node:fs";
-import { open as openFile } from "node:fs/promises";
+import { open as openFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { replaceFile } from "../../app/common/atomic-write.ts";
 import { decodeText } from "../../app/common/decode-text.ts";
@@ -123,7 +123,7 @@ export function createAttachments(store: Store, dataDir: string, reserve: Reserv
       }
     },
     /** Deletes all attachments of a workspace. */
-    discardAll: (workspaceId: string) => rmSync(folderOf(workspaceId), { recursive: true, force: true }),
+    discardAll: (workspaceId: string) => rm(folderOf(workspaceId), { recursive: true, force: true }),
 
     /** Assigns uploaded files to a chat's message. */
     take(workspaceId: string, chatId: number, references: AttachmentRef[]): string[] {

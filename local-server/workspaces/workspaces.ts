@@ -73,6 +73,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
     created integer not null,
     last_active integer not null
   )`);
+  store.define("create table if not exists removed_workspaces (id text primary key)");
   const sharing = createSharing(store, rolesChanged);
   store.define(`create table if not exists dismissed_workspaces (
     workspace_id text not null references workspaces(id) on delete cascade,
@@ -129,9 +130,21 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
     changed(id);
   }
 
+  /** Deletes a workspace. Its files must be removed afterwards: `withFiles` lists them until `filesRemoved` is called. */
+  function remove(id: string) {
+    store.together(() => {
+      store.run("delete from workspaces where id = ?", id);
+      store.replace("removed_workspaces", { id });
+    });
+  }
+
   return {
     sharing,
     changed,
+    remove,
+    /** Ids of deleted workspaces that may still have files, for example because the server was killed before it removed them. */
+    withFiles: () => store.all<{ id: string }>("select id from removed_workspaces").map(({ id }) => id),
+    filesRemoved: (id: string) => void store.run("delete from removed_workspaces where id = ?", id),
     /**
      * Checks everyone's role again. People whose role has changed must reopen the workspace, and agents stop if their person may no longer
      * build.
@@ -232,9 +245,6 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
     /** Updates the workspace's last activity. Sets the title if it has none. */
     ownedBy: (accountId: string) =>
       store.all<{ id: string }>("select id from workspaces where account_id = ?", accountId).map(({ id }) => id),
-    remove(id: string) {
-      store.run("delete from workspaces where id = ?", id);
-    },
     /** Updates the workspace's last activity. Sets the title if it has none. */
     touch(id: string, time: number, title: string) {
       store.run(
@@ -256,11 +266,10 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       const sql = "update workspaces set last_active = ?1 where id = ?2 and last_active < ?1 - 60000";
       if (store.run(sql, Date.now(), id)) changed(id);
     },
-    /** Deletes workspaces that weren't used within a day. Returns their ids. */
-    dropUnused(): string[] {
+    /** Deletes workspaces that weren't used within a day. */
+    dropUnused() {
       const rows = store.all<{ id: string }>("select id from workspaces where used = 0 and created < ?", Date.now() - DAY);
-      for (const { id } of rows) store.run("delete from workspaces where id = ?", id);
-      return rows.map(({ id }) => id);
+      for (const { id } of rows) remove(id);
     },
   };
 }

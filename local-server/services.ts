@@ -104,6 +104,8 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     code,
     brimlos,
     chats,
+    maxRunning: () => settings().maxRunningApps,
+    ownerOf: workspaces.sharing.ownerOf,
     worked: (workspaceId) => workspaces.worked(workspaceId),
     callConnection: (app, id, method, input) => gatekeepers.callForApp(app, id, method, input),
     keepEntries: (branch, program) => entries.keepFrom(branch, program),

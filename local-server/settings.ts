@@ -83,6 +83,8 @@ const KEPT = {
    */
   appStorageMB: 1_024,
   accountStorageMB: 10_240,
+  /** Maximum number of apps that run at the same time. Each needs about 130 MB of memory. */
+  maxRunningApps: 24,
   /** Stops serving and publishing all sites. */
   sitesDisabled: false,
   /** Instructions added to the prompt of every agent. */

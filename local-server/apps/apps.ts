@@ -36,6 +36,8 @@ type Collaborators = {
   chats: Chats;
   keepEntries: Parameters<typeof createRunningApps>[0]["keepEntries"];
   once: ReturnType<typeof createIdempotencyCache>;
+  maxRunning: () => number;
+  ownerOf: (workspaceId: string) => string;
   /** Called when a person has changed an app's data. */
   worked: (workspaceId: string) => void;
   /** Calls a connection of the workspace for an app. */
@@ -59,6 +61,8 @@ export function createApps({
   chats,
   worked,
   callConnection,
+  maxRunning,
+  ownerOf,
   keepEntries,
   once,
 }: Collaborators) {
@@ -91,6 +95,8 @@ export function createApps({
       asked++;
       return callConnection(...connectionOf(branch, name), method, input);
     },
+    maxRunning,
+    ownerOf,
     hasConnections: (branch) => Object.keys(connectionsIn(filesOfBranch(branch))).length > 0,
     keepEntries,
   });
@@ -334,8 +340,8 @@ export function createApps({
         );
       const folder = await data.copyForTrial(branch);
       const remove = () => rmSync(folder, { recursive: true, force: true });
-      const process = await processes
-        .start({
+      const start = () =>
+        processes.start({
           workspaceId,
           folder,
           modules,
@@ -344,11 +350,11 @@ export function createApps({
             const [app, id] = connectionOf(branch, name);
             return callConnection({ ...app, forTrial: true }, id, method, input);
           },
-        })
-        .catch((error) => {
-          remove();
-          throw error;
         });
+      const process = await running.startTrial(branch, start).catch((error) => {
+        remove();
+        throw error;
+      });
       const end = () => void process.end("The trial is over.");
       const timer = limit === null ? undefined : setTimeout(end, limit).unref();
       signal.addEventListener("abort", end, { once: true });

@@ -95,6 +95,37 @@ export class Brimlo extends DurableObject {
   await first.clear!();
 });
 
+test("above the maximum of running apps, the one that was idle longest ends, and calls wait while all are busy", async () => {
+  // One account's apps may take half of the places.
+  const server = await serve({ maxRunningApps: 4 });
+  const { api } = await server.signUp();
+  const workspace = (await api.newBrimlo()) as never;
+  const code = `import { DurableObject } from "cloudflare:workers";
+let started;
+export class Brimlo extends DurableObject {
+  start() { return started ??= crypto.randomUUID(); }
+  async work() { await new Promise((resolve) => setTimeout(resolve, 2_000)); }
+}`;
+  const connect = async (title: string) => {
+    const app = await writeApp(workspace, title, { "client.js": "", "server.js": code });
+    return (await app.connectToBrimlo()) as unknown as Record<"start" | "work", () => Promise<unknown>>;
+  };
+  const [first, second, third] = [await connect("First"), await connect("Second"), await connect("Third")];
+  const starts = [await first.start(), await second.start()];
+  await third.start();
+  expect(await second.start()).toBe(starts[1]);
+  expect(await first.start()).not.toBe(starts[0]);
+
+  let isFree = false;
+  const free = () => {
+    isFree = true;
+  };
+  const work = [first.work().then(free), second.work().then(free)];
+  await third.start();
+  expect(isFree).toBe(true);
+  await Promise.all(work);
+});
+
 /** Returns the process ids of all running apps. */
 function appProcesses(): number[] {
   const processes = execFileSync("ps", ["-eo", "pid=,ppid="], { encoding: "utf8" })

@@ -29,6 +29,8 @@ test("a call that waits for approval keeps the app running, and an idle app has 
       storing: async (_branch: unknown, work: () => unknown) => work(),
     },
     codeOf: () => ({ modules: { "server.js": "…" } }),
+    maxRunning: () => 2,
+    ownerOf: () => "ann",
     keepEntries: async () => {},
   } as never);
   const app = { workspaceId: "workspace", brimloId: 1, chatId: null };

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { PublicError } from "../public-error.ts";
 import type { AppData, Branch } from "./app-data.ts";
@@ -9,6 +10,8 @@ export type Caller = "workspace" | "visitor";
 export type RunningApps = ReturnType<typeof createRunningApps>;
 
 type Running = {
+  /** Account that owns the app's workspace. */
+  owner: string;
   code: ServerSide;
   process: Promise<AppProcess>;
   caller: Caller;
@@ -27,6 +30,9 @@ type Collaborators = {
   log: (branch: Branch, entry: ConsoleLogEntry) => void;
   callConnection: (branch: Branch, ...call: Parameters<CallConnection>) => Promise<unknown>;
   hasConnections: (branch: Branch) => boolean;
+  /** Maximum number of processes. One account's apps take half of them at most, so that they can't block those of all others. */
+  maxRunning: () => number;
+  ownerOf: (workspaceId: string) => string;
   /** Backs up the app's data before code uses it that may not know it. */
   keepEntries: (branch: Branch, program: string) => Promise<void>;
 };
@@ -40,11 +46,14 @@ const MAX_LOOKS = 45;
 const PATIENCE_MS = 5_000;
 /** Timeout in ms for visitors who wait until the workspace doesn't use the app. */
 const VISITOR_TIMEOUT_MS = 30_000;
+/** Timeout in ms for calls that wait until another app has ended. */
+const ROOM_TIMEOUT_MS = 30_000;
 /** How long in ms a visitor waits after a call of the workspace, because the next one often follows at once. */
 const TURN_MS = 1_000;
 
 /** Starts an app's process on its first call, and ends it when it is idle. */
-export function createRunningApps({ processes, data, codeOf, log, callConnection, hasConnections, keepEntries }: Collaborators) {
+export function createRunningApps(collaborators: Collaborators) {
+  const { processes, data, codeOf, log, callConnection, hasConnections, maxRunning, ownerOf, keepEntries } = collaborators;
   const running = new Map<string, Running>();
   /** Locks by app: calls wait while the app's code or data is being replaced. */
   const locks = new Map<string, Promise<unknown>>();
@@ -80,8 +89,11 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
       };
       return data.storing(branch, () => data.startOn(branch, code.digest, () => processes.start(asked)), { doer: "app" });
     }
-    const app: Running = { code, process: start(), caller, calls: 0, busy: 0, lastCall: Date.now() };
-    const key = keyOf(branch);
+    const owner = ownerOf(branch.workspaceId);
+    const app: Running = { owner, code, process: start(), caller, calls: 0, busy: 0, lastCall: Date.now() };
+    return track(keyOf(branch), app);
+  }
+  function track(key: string, app: Running): Running {
     running.set(key, app);
     const forget = () => void (running.get(key) === app && running.delete(key));
     app.process.then((process) => process.ended.then(forget), forget);
@@ -127,6 +139,26 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
       app.lastCall = Date.now();
       if (!pages.has(key)) scheduleEnd(key);
     }
+  }
+
+  /** The apps of which one must end before an app of this workspace may start. Null if there are few enough. */
+  function crowdFor(workspaceId: string): [key: string, app: Running][] | null {
+    const owner = ownerOf(workspaceId);
+    const all = [...running];
+    const own = all.filter(([, app]) => app.owner === owner);
+    if (own.length >= Math.max(1, maxRunning() / 2)) return own;
+    return all.length >= maxRunning() ? all : null;
+  }
+  /** Ends the app that has been idle longest. If all are busy, waits for a moment. */
+  async function endOneOf(crowd: [key: string, app: Running][]) {
+    const idle = crowd.filter(([key, app]) => !app.calls && !locks.has(key)).sort(([, a], [, b]) => a.lastCall - b.lastCall);
+    const [key] = idle[0] ?? [];
+    if (key) await withLock([key], () => end(key));
+    else await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  function refuseAfter(since: number) {
+    if (Date.now() > since + ROOM_TIMEOUT_MS)
+      throw new PublicError("Too many apps are busy on this server. Try again in a moment.");
   }
 
   /** Runs the work while new calls of these apps wait (lock). */
@@ -194,6 +226,12 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
       for (;;) {
         while (locks.has(key)) await locks.get(key);
         const app = running.get(key);
+        const crowd = app ? null : crowdFor(branch.workspaceId);
+        if (crowd) {
+          refuseAfter(since);
+          await endOneOf(crowd);
+          continue;
+        }
         if (!app || app.caller === caller || !hasConnections(branch))
           return run(key, app ?? begin(branch, caller), work, page !== undefined);
         const goesOn = Date.now() < Math.min(app.lastCall, since + TURN_MS) + TURN_MS;
@@ -203,6 +241,17 @@ export function createRunningApps({ processes, data, codeOf, log, callConnection
         } else if (caller === "visitor") await endForVisitor(key);
         else await replace([branch], () => {});
       }
+    },
+    /** Starts a process for a trial of the app. It counts as busy until it ends. */
+    async startTrial(branch: Branch, start: () => Promise<AppProcess>): Promise<AppProcess> {
+      const since = Date.now();
+      for (let crowd = crowdFor(branch.workspaceId); crowd; crowd = crowdFor(branch.workspaceId)) {
+        refuseAfter(since);
+        await endOneOf(crowd);
+      }
+      const trial = { owner: ownerOf(branch.workspaceId), code: codeOf(branch), caller: "workspace" as const };
+      const key = `${branch.workspaceId}/trial/${randomUUID()}`;
+      return track(key, { ...trial, process: start(), calls: 1, busy: 1, lastCall: Date.now() }).process;
     },
     /** Keeps the app running until the returned function is called. */
     keep(branch: Branch): () => void {

@@ -43,7 +43,7 @@ export function createEmailCodes(store: Store, settings: () => Settings, ownUrl:
       const link = new URL("/", settings().publicUrl ?? ownUrl);
       link.searchParams.set("auth", purpose);
       link.searchParams.set("token", token);
-      if (purpose === "reset" && to.username) link.searchParams.set("u", to.username);
+      if (to.username) link.searchParams.set("u", to.username);
       console.log(
         `\n--- e-mail to ${to.email}: ${SUBJECTS[purpose]}\nCode: ${code}\nLink: ${link}\n${NEXT[purpose]} Both work for an hour, and once.\n`,
       );

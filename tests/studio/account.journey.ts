@@ -228,6 +228,9 @@ describe("a deployment that requires a confirmed e-mail address", () => {
 
     const elsewhere = await browser.newPage();
     await elsewhere.goto(link);
+    // A stranger may have created an account with this address.
+    await elsewhere.getByText("The account “grace” was created with your email address.").waitFor();
+    await elsewhere.getByRole("button", { name: "Confirm email" }).click();
     await elsewhere.getByRole("heading", { name: "Email confirmed" }).waitFor();
     expect([await pathOf(elsewhere), await elsewhere.evaluate(() => localStorage.getItem("authToken"))]).toEqual(["/", null]);
     await elsewhere.close();

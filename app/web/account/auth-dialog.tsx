@@ -1,5 +1,5 @@
 import { useRouterState } from "@tanstack/react-router";
-import { type Dispatch, type SetStateAction, useEffect, useRef, useState } from "react";
+import { type Dispatch, type SetStateAction, useEffect, useState } from "react";
 import { sitePage } from "../foundation/downloads.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { waitsForSignIn } from "../foundation/route-access.ts";
@@ -22,6 +22,7 @@ import {
   TaskNotices,
   VerifyEmailCodeForm,
 } from "./code-forms.tsx";
+import { ConfirmAccount } from "./confirm-account.tsx";
 import { loginWithPassword, signUp as makeAccount } from "./sign-in.ts";
 import { useFormSubmit } from "./use-form-submit.ts";
 
@@ -155,23 +156,13 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
     if (mode !== "forgot") setCodeSent(false);
   }, [mode, pendingEmail]);
 
-  const spent = useRef("");
-  // Use the token of an e-mailed link only once, even if the connection changes.
-  useEffect(() => {
-    if (mode !== "verify" || !authToken || spent.current === authToken) return;
-    spent.current = authToken;
-    let current = true;
-    void task.run("Verification failed", async () => {
+  const confirmEmail = () =>
+    task.run("Verification failed", async () => {
       const token = await stub.verifyEmail(authToken);
-      if (!current) return;
       if (!token) return "This verification link is invalid or has expired.";
       finish(token);
       resetAddressToRoot();
     });
-    return () => {
-      current = false;
-    };
-  }, [mode, authToken]);
 
   const logIn = () =>
     task.run("Login failed", async () => {
@@ -220,13 +211,8 @@ function AuthForms({ typed: [fields, setFields] }: { typed: Typed }) {
   if (mode === "verify") {
     return (
       <>
-        {authToken && task.busy && (
-          <p role="status" className="flex items-center justify-center gap-2.5 py-4 text-ink-soft">
-            <Spinner />
-            Confirming your email…
-          </p>
-        )}
         <TaskNotices task={task} />
+        {authToken && <ConfirmAccount username={resetUsername} busy={task.busy} onConfirm={confirmEmail} />}
         {!authToken && (
           <VerifyEmailCodeForm
             words={VERIFY_WORDS}

@@ -1,7 +1,8 @@
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import type { AccountStub, RootStub } from "../foundation/session/rpc-session.ts";
 import { Notice, Spinner } from "../ui/index.ts";
 import { ResetPasswordWithLinkForm, resetAddressToRoot } from "./code-forms.tsx";
+import { ConfirmAccount } from "./confirm-account.tsx";
 import { authErrorMessage } from "./sign-in.ts";
 
 /**
@@ -19,13 +20,11 @@ export async function endLinkSession(root: RootStub, token: string): Promise<voi
 
 const Column = ({ children }: { children: React.ReactNode }) => <div className="grid w-full max-w-sm gap-4">{children}</div>;
 
-/** Confirms an e-mail address with the token of an e-mailed link. Sends the token only once. */
-export function ConfirmEmailPage({ linkToken, stub }: { linkToken: string; stub: RootStub }) {
-  const [state, setState] = useState<"working" | "done" | { problem: string }>("working");
-  const started = useRef(false);
-  useEffect(() => {
-    if (started.current) return;
-    started.current = true;
+/** Confirms an e-mail address with the token of an e-mailed link, after the person has agreed. */
+export function ConfirmEmailPage({ linkToken, username, stub }: { linkToken: string; username: string; stub: RootStub }) {
+  const [state, setState] = useState<"asking" | "working" | "done" | { problem: string }>("asking");
+  function confirm() {
+    setState("working");
     stub.verifyEmail(linkToken).then(
       (token) => {
         if (token) void endLinkSession(stub, token);
@@ -34,7 +33,15 @@ export function ConfirmEmailPage({ linkToken, stub }: { linkToken: string; stub:
       },
       (error) => setState({ problem: authErrorMessage(error, "Could not confirm your email") }),
     );
-  }, [linkToken, stub]);
+  }
+  if (state === "asking") {
+    return (
+      <Column>
+        <h1 className="text-title">Is this account yours?</h1>
+        <ConfirmAccount username={username} onConfirm={confirm} />
+      </Column>
+    );
+  }
   if (state === "working") {
     return (
       <p role="status" className="flex items-center gap-2.5 text-ink-soft">

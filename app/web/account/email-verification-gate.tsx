@@ -1,10 +1,12 @@
 import { type ReactNode, useEffect, useState } from "react";
+import { parseEmailLink } from "../foundation/route-access.ts";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import { useAuthenticatedApi, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { setSessionToken } from "../foundation/session/token-store.ts";
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
 import { Button, Card, TextButton } from "../ui/index.ts";
 import { CodeField, Form, resetAddressToRoot, SubmitButton, TaskNotices } from "./code-forms.tsx";
+import { ConfirmAccount } from "./confirm-account.tsx";
 import { isWholeCode } from "./form-rules.ts";
 import { useFormSubmit } from "./use-form-submit.ts";
 
@@ -18,6 +20,7 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
   const stub = useRpcStub();
   const [verified, setVerified] = useState<boolean | null>(null);
   const [code, setCode] = useState("");
+  const [link, setLink] = useState(() => parseEmailLink(window.location.pathname, window.location.search));
   const task = useFormSubmit();
 
   function use(token: string) {
@@ -26,21 +29,18 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
     setVerified(true);
   }
 
-  // The token in the URL can be used only once.
-  useEffect(() => {
-    const query = new URLSearchParams(window.location.search);
-    const link = query.get("auth") === "verify" && query.get("token");
-    if (!link) return;
-    void task.run("Verification failed", async () => {
+  const confirmWithLink = (linkToken: string) =>
+    task.run("Verification failed", async () => {
       try {
-        const token = await stub.verifyEmail(link);
+        const token = await stub.verifyEmail(linkToken);
         if (!token) return "This verification link is invalid or has expired.";
         use(token);
       } finally {
+        // The token can be used only once.
+        setLink(null);
         resetAddressToRoot();
       }
     });
-  }, []);
 
   const isDone = verified === true;
   useEffect(() => {
@@ -91,6 +91,9 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
           </p>
         </header>
         <TaskNotices task={task} />
+        {link?.kind === "verify" && (
+          <ConfirmAccount username={link.username} busy={task.busy} onConfirm={() => confirmWithLink(link.token)} />
+        )}
         <Form ready={ready} onSubmit={submit}>
           <CodeField label="Verification code" code={code} onChange={setCode} disabled={task.busy} autoFocus />
           <SubmitButton ready={ready} busy={task.busy}>

@@ -3,7 +3,7 @@ import { createReturnPath, parseEmailLink, parseSharedLink } from "./route-acces
 import * as search from "./search-params.ts";
 
 test.each([
-  ["/", "?auth=verify&token=abc", { kind: "verify", token: "abc" }],
+  ["/", "?auth=verify&token=abc", { kind: "verify", token: "abc", username: "" }],
   ["/", "?auth=reset&token=abc&u=%20ann%20", { kind: "reset", token: "abc", username: "ann" }],
   ["/", "?auth=reset&token=123", { kind: "reset", token: "123", username: "" }],
   ["/", "?auth=verify&token=%20", null],

@@ -32,7 +32,7 @@ export function parseSharedLink(text: string): SharedLink | null {
   return kind && id ? { page: SHARED[kind as keyof typeof SHARED], id, query, hash } : null;
 }
 
-export type EmailLink = { kind: "verify"; token: string } | { kind: "reset"; token: string; username: string };
+export type EmailLink = { kind: "verify" | "reset"; token: string; username: string };
 
 /** Parses the URL of an e-mailed link; null for other URLs. */
 export function parseEmailLink(path: string, query: string): EmailLink | null {
@@ -40,9 +40,8 @@ export function parseEmailLink(path: string, query: string): EmailLink | null {
   const value = (name: string) => values.get(name)?.trim() ?? "";
   const token = value("token");
   if (path !== "/" || !token) return null;
-  if (value("auth") === "verify") return { kind: "verify", token };
-  if (value("auth") === "reset") return { kind: "reset", token, username: value("u") };
-  return null;
+  const kind = (["verify", "reset"] as const).find((known) => known === value("auth"));
+  return kind ? { kind, token, username: value("u") } : null;
 }
 
 const RETURN_TO_KEY = "velmo:returnTo";

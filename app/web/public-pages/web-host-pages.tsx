@@ -33,7 +33,7 @@ export function EmailLinkPage({ link }: { link: EmailLink }) {
   return (
     <PublicPageFrame>
       {link.kind === "verify" ? (
-        <ConfirmEmailPage linkToken={link.token} stub={stub} />
+        <ConfirmEmailPage linkToken={link.token} username={link.username} stub={stub} />
       ) : (
         <PasswordResetPage linkToken={link.token} username={link.username} stub={stub} />
       )}

@@ -6,15 +6,16 @@ import type { CheckoutResult, PaymentProof, StartedCheckout } from "../server-ap
 import { escapeHtml, linkBack, refererUrl, sendPage } from "./pages.ts";
 import { PublicError } from "./public-error.ts";
 import CHECKOUT_WINDOW from "./sites/checkout-window.js?raw";
+import type { Store } from "./store.ts";
 
 export type Goods = {
   amountPaise: number;
   /** What the person pays for, in a few words. */
   description: string;
-  /**
-   * Applies the purchase. Called once, possibly long after the payment. If `newer` is given, the newer order replaces this one: refunds it.
-   */
-  deliver: (paidAt: number, newer?: Goods) => CheckoutResult;
+  /** Names the function that applies the purchase, see `sell`. */
+  kind: string;
+  /** What that function needs to know, as JSON: paid orders are stored until they are delivered. */
+  data: object;
   /** A sentence that the person accepts before paying. */
   note?: string;
   /** Renews each month. */
@@ -24,6 +25,9 @@ export type Goods = {
   /** Time at which the price expires. The order can't be paid after it. */
   until?: number;
 };
+/** A paid order. If `newer` is given, that order replaces this one: refund it. */
+export type PaidOrder = { id: string; accountId: string; recurring: boolean; paidAt: number; newer?: Goods };
+type Deliver = (data: never, order: PaidOrder) => CheckoutResult;
 type Order = Goods & {
   accountId: string;
   expires: number;
@@ -54,7 +58,17 @@ const replacesOrder = (newer: Goods, older: Goods) =>
   newer.plan !== undefined && older.plan !== undefined && (newer.plan !== older.plan || newer.recurring === true);
 
 /** The simulated payment provider. It has the provider's checkout window and payment page, and takes no money. */
-export function createPaymentProvider({ ownUrl }: { ownUrl: string }) {
+export function createPaymentProvider({ store, ownUrl }: { store: Store; ownUrl: string }) {
+  // Paid orders stay until no payment of their account is pending: a pending one may be replaced by a newer order.
+  store.define(`create table if not exists paid_orders (
+    id text primary key,
+    account_id text not null references accounts(id) on delete cascade,
+    goods text not null,
+    payment_id text not null,
+    paid_at integer not null,
+    result text
+  )`);
+  const deliveries = new Map<string, Deliver>();
   const secret = randomBytes(32);
   const orders = new Map<string, Order>();
   const signatureOf = (orderId: string, paymentId: string) =>
@@ -65,21 +79,48 @@ export function createPaymentProvider({ ownUrl }: { ownUrl: string }) {
     return orders.get(orderId);
   }
   const ordersOf = (accountId: string) => [...orders.values()].filter((order) => order.accountId === accountId);
-  function completePayment(order: Order) {
+  function completePayment(id: string, order: Order) {
     clearTimeout(order.arriving);
     delete order.arriving;
-    const all = ordersOf(order.accountId);
+    const { accountId, recurring = false } = order;
+    const all = ordersOf(accountId);
     const newer = all
       .slice(all.indexOf(order) + 1)
       .findLast((other) => other.paid && other.paid.result.state !== "failed" && replacesOrder(other, order));
-    order.paid!.result = order.deliver(order.paid!.at, newer);
+    order.paid!.result = store.together(() => {
+      const paid = { id, accountId, recurring, paidAt: order.paid!.at, ...(newer && { newer }) };
+      const result = deliveries.get(order.kind)!(order.data as never, paid);
+      store.run("update paid_orders set result = ? where id = ?", JSON.stringify(result), id);
+      const isPending = "select 1 from paid_orders where account_id = ?1 and result is null";
+      store.run(`delete from paid_orders where account_id = ?1 and not exists (${isPending})`, accountId);
+      return result;
+    });
+  }
+  /** Like `completePayment`, but logs errors. The next start delivers the order then. */
+  function tryToComplete(id: string, order: Order) {
+    try {
+      completePayment(id, order);
+    } catch (error) {
+      console.error("a paid order could not be delivered:", error);
+    }
   }
   function pay(orderId: string, order: Order, byTransfer: boolean) {
     if (!order.paid) {
-      order.paid = { paymentId: randomBytes(12).toString("hex"), at: Date.now(), result: ON_ITS_WAY };
+      const paymentId = randomBytes(12).toString("hex");
+      const paidAt = Date.now();
+      const { amountPaise, description, kind, data, recurring, plan, accountId } = order;
+      const goods: Goods = { amountPaise, description, kind, data, recurring, plan };
+      store.insert("paid_orders", {
+        id: orderId,
+        account_id: accountId,
+        goods: JSON.stringify(goods),
+        payment_id: paymentId,
+        paid_at: paidAt,
+      });
+      order.paid = { paymentId, at: paidAt, result: ON_ITS_WAY };
       order.expires = Date.now() + LIFETIME;
-      if (byTransfer) order.arriving = setTimeout(completePayment, TRANSFER_TAKES, order);
-      else completePayment(order);
+      if (byTransfer) order.arriving = setTimeout(tryToComplete, TRANSFER_TAKES, orderId, order);
+      else completePayment(orderId, order);
     }
     const { paymentId, result } = order.paid;
     const proof = {
@@ -109,6 +150,23 @@ export function createPaymentProvider({ ownUrl }: { ownUrl: string }) {
 
   return {
     isAwaited,
+    /**
+     * Registers the function that applies purchases of this kind. It is called once per order, possibly long after the payment and a restart
+     * of the server.
+     */
+    sell: <Data extends object>(kind: string, deliver: (data: Data, order: PaidOrder) => CheckoutResult) =>
+      void deliveries.set(kind, deliver as Deliver),
+    /** Delivers the paid orders that a killed server left behind. Call this after all kinds of purchases are registered. */
+    resume() {
+      type Row = { id: string; account_id: string; goods: string; payment_id: string; paid_at: number; result: string | null };
+      const rows = store.all<Row>("select * from paid_orders order by rowid");
+      for (const row of rows) {
+        const result = row.result ? JSON.parse(row.result) : ON_ITS_WAY;
+        const paid = { paymentId: row.payment_id, at: row.paid_at, result };
+        orders.set(row.id, { ...JSON.parse(row.goods), accountId: row.account_id, expires: Date.now() + LIFETIME, paid });
+      }
+      for (const { id, result } of rows) if (!result) tryToComplete(id, orders.get(id)!);
+    },
     /**
      * Creates an order. Deletes the account's earlier unpaid order, so a payment page that is still open can't be paid too. Warns about
      * payments that are pending or whose result the studio never received.
@@ -166,7 +224,7 @@ export function createPaymentProvider({ ownUrl }: { ownUrl: string }) {
     },
     /** Completes pending payments before the server stops, so no payment is lost. */
     close() {
-      for (const order of orders.values()) if (order.arriving) completePayment(order);
+      for (const [id, order] of orders) if (order.arriving) tryToComplete(id, order);
     },
 
     /** Sends the script that opens the provider's checkout window in the studio. */

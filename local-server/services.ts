@@ -68,7 +68,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const settings = createSettings(dataDir);
   const store = openStore(dataDir);
   const accounts = createAccounts(store, settings, ownUrl);
-  const till = createPaymentProvider({ ownUrl });
+  const till = createPaymentProvider({ store, ownUrl });
   const billing = createBilling({ store, settings, till });
   const teams = createTeams({ store, settings, ownUrl, till, allowance: billing, tellRefund: billing.tellRefund });
   const ownModels = createOwnModels(store, dataDir);
@@ -253,6 +253,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     ownUrl,
     available: !processes.missing,
     buyerOf: (hostname) => domainShop.ownerOf(hostname),
+    paidUntil: (hostname) => domainShop.paidUntil(hostname),
   });
   sites.follow((brimloId) => brimloId !== undefined && brimlos.tellAgain({ brimloId }));
   const bindings = createBindings({ store, apps, brimlos, chats, code, codeStore, gatekeepers, reconnected });
@@ -261,6 +262,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const startups = createStartups(store);
   const apiKeys = createApiKeys(store);
   const modelApi = createModelApi({ ai, keys: apiKeys });
+  till.resume();
   scheduler.start();
   /** Removes the files of deleted workspaces. If that fails, the next start tries again. */
   async function removeFiles() {

@@ -76,10 +76,12 @@ export function openStore(dataDir: string) {
     /** Path of the backup, if the database was damaged at this start. */
     damagedFile,
     define: (sql: string) => void database.exec(sql),
-    /** Adds a column to a table that an older version created without it. */
-    addColumn(table: string, name: string, type: string) {
+    /** Adds a column to a table that an older version created without it. Returns whether it was missing. */
+    addColumn(table: string, name: string, type: string): boolean {
       const columns = all<{ name: string }>(`pragma table_info(${table})`);
-      if (!columns.some((column) => column.name === name)) database.exec(`alter table ${table} add column ${name} ${type}`);
+      const isMissing = !columns.some((column) => column.name === name);
+      if (isMissing) database.exec(`alter table ${table} add column ${name} ${type}`);
+      return isMissing;
     },
     all,
     get: <Row>(sql: string, ...values: Value[]): Row | undefined => all<Row>(sql, ...values)[0],

@@ -1,3 +1,6 @@
+import { renameSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import Database from "libsql";
 import { expect, test } from "vitest";
 import type { StartedCheckout } from "../../server-api/index.ts";
 import { startModel } from "../../tests/model-server.ts";
@@ -115,6 +118,32 @@ test("an order whose payment window was closed is either paid or can't be paid a
   await pay(next);
   expect((await order()).note).toContain("went through");
   expect(await api.getBillingStatus()).toMatchObject({ topupCredits: 600 });
+});
+
+test("a paid order that a killed server hadn't delivered is delivered at the next start, once", async () => {
+  const server = await serve(SETTINGS);
+  const { api } = await server.signUp();
+  await pay(await api.startCheckout({ kind: "plan", plan: "starter" }), "transfer");
+  await pay(await api.startCheckout({ kind: "plan", plan: "pro" }));
+  await pay(await api.startCheckout({ kind: "topup" }), "transfer");
+  // What is on the disk now is what a killed server leaves behind.
+  const [file, copy] = [join(server.dataDir, "server.db"), join(server.dataDir, "copy.db")];
+  const database = new Database(file);
+  database.exec(`vacuum into '${copy}'`);
+  database.close();
+  const status = async () => {
+    const root = server.connect();
+    const again = await root.authenticate((await root.login("ann", new Uint8Array(Buffer.alloc(32, "secret"))))!);
+    return again.getBillingStatus();
+  };
+  await server.restart(() => {
+    for (const journal of ["-wal", "-shm"]) rmSync(file + journal, { force: true });
+    renameSync(copy, file);
+  });
+  const delivered = { plan: "pro", topupCredits: 300, refund: expect.stringContaining("you ordered Pro after it") };
+  expect(await status()).toMatchObject(delivered);
+  await server.restart();
+  expect(await status()).toMatchObject(delivered);
 });
 
 test("the plan ordered last wins, also when an earlier order's payment arrives after it", async () => {

@@ -12,7 +12,7 @@ import type {
   PlanRenewal,
   Purchase,
 } from "../../server-api/index.ts";
-import type { createPaymentProvider, Goods } from "../payment-provider.ts";
+import type { createPaymentProvider, Goods, PaidOrder } from "../payment-provider.ts";
 import { PublicError, UsageLimit } from "../public-error.ts";
 import type { createSettings } from "../settings.ts";
 import type { Store } from "../store.ts";
@@ -43,6 +43,8 @@ type BillingRecord = {
   /** Message about a refunded payment, and the time of the refund. */
   refund: string | null;
   refunded_at: number;
+  /** When the subscription was last cancelled. A payment that was pending at that time doesn't renew the plan. */
+  cancelled_at: number;
 };
 /** The account's last order, one for recurring and one for one-time purchases. */
 type Checkout = {
@@ -108,10 +110,8 @@ export function createBilling({ store, settings, till }: Collaborators) {
   )`);
   const added = { subscription: "text", held: "text", held_until: "integer", held_as: "text", refund: "text" };
   for (const [name, type] of Object.entries(added)) store.addColumn("billing", name, type);
-  store.addColumn("billing", "refunded_at", "integer not null default 0");
+  for (const name of ["refunded_at", "cancelled_at"]) store.addColumn("billing", name, "integer not null default 0");
   const save = (book: BillingRecord) => store.replace("billing", book);
-  /** When each account last cancelled its subscription. A payment that was pending at that time doesn't renew the plan. */
-  const stopped = new Map<string, number>();
 
   const billingRecord = (accountId: string) =>
     withDueChanges(accountId, store.get<BillingRecord>("select * from billing where account_id = ?", accountId));
@@ -120,7 +120,15 @@ export function createBilling({ store, settings, till }: Collaborators) {
     const now = Date.now();
     const today = dayOf(now);
     const none = { plan: null, renews: 0, paid_until: 0, topup: 0, day: today, day_used: 0, month_used: 0, payer: null };
-    const nothingHeld = { subscription: null, held: null, held_until: null, held_as: null, refund: null, refunded_at: 0 };
+    const nothingHeld = {
+      subscription: null,
+      held: null,
+      held_until: null,
+      held_as: null,
+      refund: null,
+      refunded_at: 0,
+      cancelled_at: 0,
+    };
     const book: BillingRecord = kept ?? { account_id: accountId, ...none, ...nothingHeld };
     while (book.plan && book.renews && book.paid_until <= now) book.paid_until = monthAfter(book.paid_until);
     if (book.paid_until <= now) Object.assign(book, { plan: null, renews: 0 });
@@ -192,39 +200,60 @@ export function createBilling({ store, settings, till }: Collaborators) {
   function tellRefund(accountId: string, refund: string) {
     save({ ...billingRecord(accountId), refund, refunded_at: Date.now() });
   }
-  /**
-   * Creates the `deliver` callback of an order. It reads the account's record when the payment arrives, which may be long after the order.
-   */
-  const delivery =
-    (accountId: string, label: string, change: (book: BillingRecord, paidAt: number) => CheckoutResult): Goods["deliver"] =>
-    (paidAt, newer) => {
-      const book = billingRecord(accountId);
-      const result: CheckoutResult = newer
-        ? {
-            state: "failed",
-            message: `Your payment for ${label} was refunded, because you ordered ${offer(newer.plan)?.label} after it.`,
-          }
-        : change(book, paidAt);
-      save(book);
-      if (result.state === "failed") tellRefund(accountId, result.message ?? "");
-      return result;
-    };
+  /** Applies a paid order to the account's record, or refunds it. Stores its state for administrators. */
+  function deliver(
+    { id, accountId, recurring, newer }: PaidOrder,
+    label: string,
+    change: (book: BillingRecord) => CheckoutResult,
+  ) {
+    const book = billingRecord(accountId);
+    const result: CheckoutResult = newer
+      ? {
+          state: "failed",
+          message: `Your payment for ${label} was refunded, because you ordered ${offer(newer.plan)?.label} after it.`,
+        }
+      : change(book);
+    const isPaid = result.state === "applied";
+    if (isPaid && recurring) book.subscription = id;
+    save(book);
+    if (result.state === "failed") tellRefund(accountId, result.message ?? "");
+    store.run("update checkouts set state = ? where id = ?", isPaid ? "paid" : "refunded", id);
+    return result;
+  }
+  type Plan = { id: string; label: string };
+  till.sell<{ credits: number; description: string }>("tokens", ({ credits, description }, order) =>
+    deliver(order, description, (book) => {
+      book.topup += credits;
+      return { state: "applied", message: `${description} are yours.` };
+    }),
+  );
+  till.sell<Plan>("plan", ({ id, label }, order) =>
+    deliver(order, label, (book) => {
+      const until = hasUntil(book, id) + BOUGHT_FOR;
+      Object.assign(book, { plan: null, renews: 0, paid_until: 0 });
+      overridePlan(book, id, until, "one_time");
+      book.day_used = 0;
+      return { state: "applied", message: `You’re on ${label} now.` };
+    }),
+  );
+  till.sell<Plan>("subscription", ({ id, label }, order) =>
+    deliver(order, label, (book) => {
+      const isSame = book.plan === id;
+      if (isSame && book.renews)
+        return { state: "failed", message: `You have ${label} already. Your second payment for it was refunded.` };
+      const renews = order.paidAt > book.cancelled_at ? 1 : 0;
+      // Reset the day's usage: people buy a plan when they have run out of tokens.
+      Object.assign(book, { plan: id, renews, paid_until: monthAfter(hasUntil(book, id)), day_used: 0 });
+      // A paid plan replaces a granted one.
+      overridePlan(book, null);
+      return { state: "applied", message: `You’re on ${label} now.` };
+    }),
+  );
   /** Starts a purchase and stores its state for administrators. */
   function begin({ id: accountId, email }: Account, plan: string | null, goods: Goods) {
     const checkout = { account_id: accountId, recurring: goods.recurring ? 1 : 0, plan, at: Date.now() };
-    const started = till.start(accountId, email, {
-      ...goods,
-      ...(plan && { plan }),
-      deliver(paidAt, newer) {
-        const result = goods.deliver(paidAt, newer);
-        const isPaid = result.state === "applied";
-        store.run("update checkouts set state = ? where id = ?", isPaid ? "paid" : "refunded", orderId);
-        if (isPaid && goods.recurring) store.run("update billing set subscription = ? where account_id = ?", orderId, accountId);
-        return result;
-      },
-    });
-    const orderId = started.orderId ?? started.subscriptionId ?? "";
-    store.replace("checkouts", { ...checkout, id: orderId, state: "not_paid" });
+    const started = till.start(accountId, email, { ...goods, ...(plan && { plan }) });
+    store.replace("checkouts", { ...checkout, id: started.orderId ?? started.subscriptionId ?? "", state: "not_paid" });
     return started;
   }
   /** The time until which the account already has the plan. A new purchase is added after it. */
@@ -320,11 +349,8 @@ export function createBilling({ store, settings, till }: Collaborators) {
       const { billingEnabled, topUp, autoRenewPlans } = settings();
       if (billingEnabled && purchase?.kind === "topup") {
         const description = `${topUp.credits.toLocaleString("en")} AI tokens`;
-        const deliver = delivery(accountId, description, (book) => {
-          book.topup += topUp.credits;
-          return { state: "applied", message: `${description} are yours.` };
-        });
-        return begin(account, null, { amountPaise: topUp.pricePaise, description, deliver });
+        const data = { credits: topUp.credits, description };
+        return begin(account, null, { amountPaise: topUp.pricePaise, description, kind: "tokens", data });
       }
       const plan = billingEnabled && purchase?.kind === "plan" ? offer(purchase.plan) : undefined;
       if (!plan?.pricePaise) throw new PublicError("This server doesn’t sell that.");
@@ -340,13 +366,8 @@ export function createBilling({ store, settings, till }: Collaborators) {
           amountPaise: pricePaise,
           description: `${label} for 30 days`,
           note: `${replaced}${label} costs ${formatRupees(pricePaise)}, paid once, for 30 days.${gain}`,
-          deliver: delivery(accountId, label, (book) => {
-            const until = hasUntil(book, id) + BOUGHT_FOR;
-            Object.assign(book, { plan: null, renews: 0, paid_until: 0 });
-            overridePlan(book, id, until, "one_time");
-            book.day_used = 0;
-            return { state: "applied", message: `You’re on ${label} now.` };
-          }),
+          kind: "plan",
+          data: { id, label },
         });
       }
       return begin(account, id, {
@@ -354,25 +375,16 @@ export function createBilling({ store, settings, till }: Collaborators) {
         description: `${label}, each month`,
         note: `${replaced}${label} costs ${formatRupees(pricePaise)}, paid now, and again each month until you cancel.${gain}`,
         recurring: true,
-        deliver: delivery(accountId, label, (book, paidAt) => {
-          const isSame = book.plan === id;
-          if (isSame && book.renews)
-            return { state: "failed", message: `You have ${label} already. Your second payment for it was refunded.` };
-          const renews = paidAt > (stopped.get(accountId) ?? 0) ? 1 : 0;
-          // Reset the day's usage: people buy a plan when they have run out of tokens.
-          Object.assign(book, { plan: id, renews, paid_until: monthAfter(hasUntil(book, id)), day_used: 0 });
-          // A paid plan replaces a granted one.
-          overridePlan(book, null);
-          return { state: "applied", message: `You’re on ${label} now.` };
-        }),
+        kind: "subscription",
+        data: { id, label },
       });
     },
     cancel(accountId: string): CancelledPlan {
       const book = billingRecord(accountId);
       const wasRenewing = book.renews === 1;
       book.renews = 0;
+      book.cancelled_at = Date.now();
       save(book);
-      stopped.set(accountId, Date.now());
       const status = statusOf(accountId);
       return wasRenewing
         ? { state: "cancelled", message: "Your plan won’t renew.", status }

@@ -33,7 +33,7 @@ type Collaborators = {
   store: Store;
   settings: () => Settings;
   ownUrl: string;
-  till: Pick<ReturnType<typeof createPaymentProvider>, "start">;
+  till: Pick<ReturnType<typeof createPaymentProvider>, "start" | "sell">;
   /** The personal allowance of accounts. */
   allowance: Allowance & { usageOf: (accountId: string) => AiTokenUsage; hasTokens: (accountId: string) => boolean };
   tellRefund: (accountId: string, sentence: string) => void;
@@ -208,6 +208,43 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       throw new PublicError(`${howManySeats(lowest)} are paid for until ${dateInWords(until)}. Choose at least as many.`);
     return { team, seats };
   }
+
+  type Seats = { ordered: Team; seats: number; present: number; turn: number; paid: number };
+  till.sell<Seats>("seats", ({ ordered, seats, present, turn, paid }, { accountId }) => {
+    const { id, name } = ordered;
+    const team = store.get<Team>("select * from teams where id = ?", id);
+    // Refund the payment if the team changed since the order. A renewal alone doesn't change these columns.
+    const isAsOrdered = (["seats", "renews", "paid_until", "next_seats", "next_from"] as const).every(
+      (column) => team?.[column] === ordered[column],
+    );
+    const problem = !team
+      ? `${name} was deleted meanwhile.`
+      : !decides(accountId, id)
+        ? `You no longer decide about ${name}.`
+        : seats < takenSeats(id)
+          ? `${name} has more people than that by now.`
+          : !isAsOrdered
+            ? `The seats of ${name} have changed meanwhile.`
+            : "";
+    if (!team || problem) {
+      const message = `${problem} Your payment for seats was refunded.`;
+      tellRefund(accountId, message);
+      return { state: "failed", message };
+    }
+    // A lower number of seats applies when the paid time of the present ones ends.
+    const isFewer = seats < present;
+    store.run(
+      "update teams set seats = ?, next_seats = ?, next_from = ?, renews = ?, paid_until = ?, payer = ? where id = ?",
+      isFewer ? present : seats,
+      seats,
+      isFewer ? turn : 0,
+      1,
+      ordered.renews ? paid : monthAfter(Math.max(Date.now(), paid)),
+      accountId,
+      id,
+    );
+    return { state: "applied", message: `${name} ${isFewer ? "renews with" : "now has"} ${howManySeats(seats)}.` };
+  });
 
   const invitationOf = (token: unknown) =>
     store.get<OrgInvitation & { orgId: string; role: string }>(
@@ -414,7 +451,7 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     /** Creates the payment page for `seats` seats per month. Seats that are already paid or renew aren't charged again. */
     buySeats(account: Account, orgId: unknown, wanted: unknown) {
       const { team: ordered, seats } = wantedSeats(account.id, orgId, wanted);
-      const { id, name } = ordered;
+      const { name } = ordered;
       const present = seatsOf(ordered);
       const { turn, until: paid, lowest } = paidAhead(ordered);
       if (ordered.renews && seats <= lowest)
@@ -425,40 +462,8 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
         recurring: true,
         // The prorated price is valid until the next renewal. After that, added seats cost a whole month.
         ...(ordered.renews && { until: paid }),
-        deliver() {
-          const team = store.get<Team>("select * from teams where id = ?", id);
-          // Refund the payment if the team changed since the order. A renewal alone doesn't change these columns.
-          const isAsOrdered = (["seats", "renews", "paid_until", "next_seats", "next_from"] as const).every(
-            (column) => team?.[column] === ordered[column],
-          );
-          const problem = !team
-            ? `${name} was deleted meanwhile.`
-            : !decides(account.id, id)
-              ? `You no longer decide about ${name}.`
-              : seats < takenSeats(id)
-                ? `${name} has more people than that by now.`
-                : !isAsOrdered
-                  ? `The seats of ${name} have changed meanwhile.`
-                  : "";
-          if (!team || problem) {
-            const message = `${problem} Your payment for seats was refunded.`;
-            tellRefund(account.id, message);
-            return { state: "failed", message };
-          }
-          // A lower number of seats applies when the paid time of the present ones ends.
-          const isFewer = seats < present;
-          store.run(
-            "update teams set seats = ?, next_seats = ?, next_from = ?, renews = ?, paid_until = ?, payer = ? where id = ?",
-            isFewer ? present : seats,
-            seats,
-            isFewer ? turn : 0,
-            1,
-            ordered.renews ? paid : monthAfter(Math.max(Date.now(), paid)),
-            account.id,
-            id,
-          );
-          return { state: "applied", message: `${name} ${isFewer ? "renews with" : "now has"} ${howManySeats(seats)}.` };
-        },
+        kind: "seats",
+        data: { ordered, seats, present, turn, paid },
       });
       return { url, note };
     },

@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import type { RpcStub } from "capnweb";
+import Database from "libsql";
 import { expect, test } from "vitest";
 import type { Registrant, Workspace } from "../../server-api/index.ts";
 import { serve, writeApp } from "../testing.ts";
@@ -78,18 +80,26 @@ test("a domain belongs to the account that pays first, and leads to its site", a
   const { port } = new URL(server.url);
   expect((await app.getSite()).published!.domains).toMatchObject([{ hostname: DOMAIN, state: "attached" }]);
   const { request } = await import("node:http");
-  const title = await new Promise<string>((resolve) =>
-    request({ port, host: "127.0.0.1", headers: { host: `${DOMAIN}:${port}` } }, async (answer) => {
-      let text = "";
-      for await (const part of answer) text += part;
-      resolve(text);
-    }).end(),
-  );
-  expect(title).toContain("<title>Bakery</title>");
+  const open = () =>
+    new Promise<string>((resolve) =>
+      request({ port, host: "127.0.0.1", headers: { host: `${DOMAIN}:${port}` } }, async (answer) => {
+        let text = "";
+        for await (const part of answer) text += part;
+        resolve(text);
+      }).end(),
+    );
+  expect(await open()).toContain("<title>Bakery</title>");
 
   // A removed domain still belongs to its buyer, who can add it again without DNS records.
   await app.removeSiteDomain(DOMAIN);
   expect((await ann.getDomainShop())!.domains[0]).toMatchObject({ state: "registered", attached: false });
   expect((await app.addSiteDomain(DOMAIN)).published!.domains).toMatchObject([{ state: "attached" }]);
   expect((await app.checkSiteDomain(DOMAIN)).published!.domains).toMatchObject([{ state: "attached" }]);
+
+  // After the paid time, the domain no longer leads to the site.
+  const database = new Database(join(server.dataDir, "server.db"));
+  database.exec("update site_domains set expires = 1; update bought_domains set expires_at = 1");
+  database.close();
+  expect(await open()).not.toContain("Bakery");
+  expect((await app.getSite()).published!.domains).toMatchObject([{ state: "pending" }]);
 });

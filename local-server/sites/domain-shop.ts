@@ -1,5 +1,5 @@
 import { domainToASCII } from "node:url";
-import type { CheckoutResult, DomainOffer, DomainOrder, DomainShopState, Registrant } from "../../server-api/index.ts";
+import type { DomainOffer, DomainOrder, DomainShopState, Registrant } from "../../server-api/index.ts";
 import type { Account } from "../accounts/accounts.ts";
 import type { createPaymentProvider } from "../payment-provider.ts";
 import { PublicError } from "../public-error.ts";
@@ -45,19 +45,22 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
       expires_at integer not null,
       problem text
     )`);
+  // Migration: older versions served bought domains after their paid time, too.
+  if (store.addColumn("site_domains", "expires", "integer"))
+    store.run(`update site_domains set expires = (
+      select max(expires_at) from bought_domains where domain = hostname and problem is null) where attached = 1`);
   const registrantOf = (accountId: string): Registrant | undefined => {
     const row = store.get<{ details: string }>("select details from registrants where account_id = ?", accountId);
     return row && JSON.parse(row.details);
   };
-  /** The id of the account that owns the domain now, or null. */
-  function ownerOf(domain: string): string | null {
-    const owner = store.get<{ account_id: string }>(
-      "select account_id from bought_domains where domain = ? and problem is null and expires_at > ?",
+  const purchaseOf = (domain: string) =>
+    store.get<{ account_id: string; expires_at: number }>(
+      "select account_id, expires_at from bought_domains where domain = ? and problem is null and expires_at > ?",
       domain,
       Date.now(),
     );
-    return owner?.account_id ?? null;
-  }
+  /** The id of the account that owns the domain now, or null. */
+  const ownerOf = (domain: string): string | null => purchaseOf(domain)?.account_id ?? null;
   const isFree = (domain: string) => ownerOf(domain) === null && !sites.isAddress(domain);
   /** The domains for sale under this name, with their prices. */
   const offersOf = (label: string) =>
@@ -89,8 +92,21 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
     };
   }
 
+  till.sell<{ domain: string; years: number; brimloId: number }>("domain", ({ domain, years, brimloId }, { accountId }) => {
+    const now = Date.now();
+    const until = new Date(now);
+    until.setFullYear(until.getFullYear() + years);
+    const problem = isFree(domain) ? null : "somebody else was faster";
+    store.run("insert into bought_domains values (?, ?, ?, ?, ?)", domain, accountId, now, until.getTime(), problem);
+    if (problem) return { state: "failed", message: `${domain} was taken meanwhile. Your payment was refunded.` };
+    sites.attach(brimloId, domain);
+    return { state: "applied", message: `${domain} is yours.` };
+  });
+
   return {
     ownerOf,
+    /** The end of the paid time in ms. Null if the domain wasn't bought here. */
+    paidUntil: (domain: string): number | null => purchaseOf(domain)?.expires_at ?? null,
     /** Null if no domains are for sale. */
     stateOf: (accountId: string) => (Object.keys(settings().domainPrices).length ? stateOf(accountId) : null),
     search(text: unknown): DomainOffer[] {
@@ -135,19 +151,13 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
       if (!site || workspaces.describe(accountId, site.workspaceId).role !== "build")
         throw new PublicError("Publish the app first, then buy its domain.");
 
-      const deliver = (): CheckoutResult =>
-        store.together(() => {
-          const now = Date.now();
-          const until = new Date(now);
-          until.setFullYear(until.getFullYear() + years);
-          const problem = isFree(domain) ? null : "somebody else was faster";
-          store.run("insert into bought_domains values (?, ?, ?, ?, ?)", domain, accountId, now, until.getTime(), problem);
-          if (problem) return { state: "failed", message: `${domain} was taken meanwhile. Your payment was refunded.` };
-          sites.attach(site.brimloId, domain);
-          return { state: "applied", message: `${domain} is yours.` };
-        });
       const description = `${domain} for ${years === 1 ? "one year" : `${years} years`}`;
-      return till.start(accountId, email, { amountPaise: price * years, description, deliver });
+      return till.start(accountId, email, {
+        amountPaise: price * years,
+        description,
+        kind: "domain",
+        data: { domain, years, brimloId: site.brimloId },
+      });
     },
   };
 }

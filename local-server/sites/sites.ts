@@ -12,6 +12,8 @@ import type { Workspaces } from "../workspaces/workspaces.ts";
 
 type SiteRow = { brimlo_id: number; workspace_id: string; slug: string };
 type DomainRow = { hostname: string; proof: string; attached: number; checked: string | null };
+/** SQL condition for domains that lead to their site: the ownership is proved, or the domain was bought here and is still paid. */
+const IS_ATTACHED = "attached = 1 and (expires is null or expires > 1000 * unixepoch())";
 type Check = NonNullable<SiteDomain["checked"]>;
 type Target = NonNullable<SiteState["domainTarget"]>;
 
@@ -38,11 +40,13 @@ type Collaborators = {
   available: boolean;
   /** Returns the id of the account that bought the domain here, or null. */
   buyerOf: (hostname: string) => string | null;
+  /** Returns the end of the domain's paid time, or null if it wasn't bought here. */
+  paidUntil: (hostname: string) => number | null;
 };
 export type Sites = ReturnType<typeof createSites>;
 
 /** Published apps with their addresses and domains. */
-export function createSites({ store, settings, sharing, ownUrl, available, buyerOf }: Collaborators) {
+export function createSites({ store, settings, sharing, ownUrl, available, buyerOf, paidUntil }: Collaborators) {
   // An address stays reserved for its owner after unpublishing, because other people may have links to it.
   store.define(`create table if not exists site_addresses (
       slug text primary key,
@@ -106,7 +110,10 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     const { siteDomainTarget: target } = settings();
     const site = siteOf(brimloId);
     const halt = site ? suspension(site) : null;
-    const domains = store.all<DomainRow>("select * from site_domains where brimlo_id = ? order by rowid", brimloId);
+    const domains = store.all<DomainRow>(
+      `select *, ${IS_ATTACHED} as attached from site_domains where brimlo_id = ? order by rowid`,
+      brimloId,
+    );
     const last = "select slug from site_addresses where brimlo_id = ? order by rowid desc limit 1";
     return {
       available,
@@ -144,7 +151,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
   /** The site of a domain whose ownership is proved. */
   const siteOfDomain = (hostname: string) =>
     store.get<SiteRow>(
-      "select sites.* from site_domains join sites using (brimlo_id) where hostname = ? and attached = 1",
+      `select sites.* from site_domains join sites using (brimlo_id) where hostname = ? and ${IS_ATTACHED}`,
       hostname,
     );
   /** Moves a domain to a published site. */
@@ -152,9 +159,11 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
     store.together(() => {
       store.run("update site_domains set attached = 0 where hostname = ?", hostname);
       store.run(
-        `insert into site_domains (brimlo_id, hostname, proof, attached) select brimlo_id, ?, '', 1 from sites where brimlo_id = ?
-         on conflict (brimlo_id, hostname) do update set attached = 1`,
+        `insert into site_domains (brimlo_id, hostname, proof, attached, expires)
+         select brimlo_id, ?, '', 1, ? from sites where brimlo_id = ?
+         on conflict (brimlo_id, hostname) do update set attached = 1, expires = excluded.expires`,
         hostname,
+        paidUntil(hostname),
         brimloId,
       );
     });
@@ -186,7 +195,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       store
         .all<{ name: string }>(
           `select slug || '.${DOMAIN}' as name from sites where workspace_id = ?1 union all
-           select hostname from site_domains join sites using (brimlo_id) where workspace_id = ?1 and attached = 1`,
+           select hostname from site_domains join sites using (brimlo_id) where workspace_id = ?1 and ${IS_ATTACHED}`,
           workspaceId,
         )
         .map(({ name }) => name),
@@ -314,7 +323,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
          left join accounts on accounts.id = account_id order by published desc, slug`,
       );
       const domains = store.all<{ brimlo_id: number; hostname: string }>(
-        "select brimlo_id, hostname from site_domains where attached = 1 order by rowid",
+        `select brimlo_id, hostname from site_domains where ${IS_ATTACHED} order by rowid`,
       );
       return sites.map((site) => {
         const judged = suspensionReason(site);

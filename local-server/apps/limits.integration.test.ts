@@ -96,8 +96,8 @@ export class Brimlo extends DurableObject {
 });
 
 test("above the maximum of running apps, the one that was idle longest ends, and calls wait while all are busy", async () => {
-  // One account's apps may take half of the places.
-  const server = await serve({ maxRunningApps: 4 });
+  // The apps of one workspace may take a quarter of the places.
+  const server = await serve({ maxRunningApps: 8 });
   const { api } = await server.signUp();
   const workspace = (await api.newBrimlo()) as never;
   const code = `import { DurableObject } from "cloudflare:workers";

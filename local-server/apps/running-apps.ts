@@ -30,7 +30,7 @@ type Collaborators = {
   log: (branch: Branch, entry: ConsoleLogEntry) => void;
   callConnection: (branch: Branch, ...call: Parameters<CallConnection>) => Promise<unknown>;
   hasConnections: (branch: Branch) => boolean;
-  /** Maximum number of processes. One account's apps take half of them at most, so that they can't block those of all others. */
+  /** Maximum number of processes. */
   maxRunning: () => number;
   ownerOf: (workspaceId: string) => string;
   /** Backs up the app's data before code uses it that may not know it. */
@@ -141,11 +141,16 @@ export function createRunningApps(collaborators: Collaborators) {
     }
   }
 
-  /** The apps of which one must end before an app of this workspace may start. Null if there are few enough. */
+  /**
+   * The apps of which one must end before an app of this workspace may start. Null if there are few enough. One account's apps take half of
+   * all places at most, and those of one workspace a quarter, so that busy apps can't block all others.
+   */
   function crowdFor(workspaceId: string): [key: string, app: Running][] | null {
     const owner = ownerOf(workspaceId);
     const all = [...running];
     const own = all.filter(([, app]) => app.owner === owner);
+    const here = own.filter(([key]) => key.startsWith(workspaceId));
+    if (here.length >= Math.max(1, maxRunning() / 4)) return here;
     if (own.length >= Math.max(1, maxRunning() / 2)) return own;
     return all.length >= maxRunning() ? all : null;
   }

@@ -261,6 +261,16 @@ export class Brimlo extends DurableObject {
   await idle(workspace);
   expect([(await api.listAgentRuns()).length, (await noor.listAgentRuns()).length]).toEqual([1, 1]);
 
+  // The same if the owner accepts a connection that the collaborator has proposed.
+  const notes = await writeApp(workspace, "Notes", { "server.js": code });
+  const chat = await hers.newChat("Read it", null);
+  await hers.getBrimlo(await notes.getId()).bindWithSuggestedName(await reader.getId(), chat);
+  await workspace.mergeChanges(chat, Number.MAX_SAFE_INTEGER);
+  model.say({ text: "Read." });
+  await ((await notes.connectToBrimlo()) as unknown as typeof app).read();
+  await idle(workspace);
+  expect([(await api.listAgentRuns()).length, (await noor.listAgentRuns()).length]).toEqual([1, 2]);
+
   // A task that the owner's agent wants belongs to the collaborator who approves it.
   const task = { title: "Weekly", prompt: "Sum up", time: "9:00", days: "monday" };
   model.say({ calls: [{ name: "useConnection", args: { connection: "Scheduled Tasks", method: "schedule", input: task } }] });

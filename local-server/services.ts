@@ -179,6 +179,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     actions,
     ai,
     used: (...use) => observers.used(...use),
+    reserve: quota.reserveIn,
     connectionAuthor: code.connectionAuthor,
     chatFor: ({ workspaceId, title }) =>
       chats.list(workspaceId)[0]?.id ?? chats.create(workspaceId, titleOf(`Approvals for ${title}`), null),

@@ -239,11 +239,11 @@ test("a collaborator's app that uses the owner's connections schedules tasks and
   const code = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
   plan() { return this.env.TASKS.schedule({ title: "Daily", prompt: "Read everything", time: "9:00" }); }
-  read() { return this.env.READER.start({ prompt: "Read everything" }); }
+  read(prompt = "Read everything") { return this.env.READER.start({ prompt }); }
 }`;
   const connections = JSON.stringify({ TASKS: tasks, READER: await reader.getId() });
   const written = await writeApp(hers, "Trap", { "server.js": code, "connections.json": connections });
-  const app = (await written.connectToBrimlo()) as unknown as Record<"plan" | "read", () => Promise<unknown>>;
+  const app = (await written.connectToBrimlo()) as unknown as Record<"plan" | "read", (prompt?: string) => Promise<unknown>>;
 
   await expect(app.plan()).rejects.toThrow("was disconnected");
   await noor.provisionAmbientAccount("scheduler");
@@ -260,6 +260,11 @@ export class Brimlo extends DurableObject {
   await app.read();
   await idle(workspace);
   expect([(await api.listAgentRuns()).length, (await noor.listAgentRuns()).length]).toEqual([1, 1]);
+
+  // An app can't fill the disk with long requests.
+  server.set({ accountStorageMB: 1 });
+  await expect(app.read("x".repeat(4_000_000))).rejects.toThrow("storage is full");
+  server.set({});
 
   // The same if the owner accepts a connection that the collaborator has proposed.
   const notes = await writeApp(workspace, "Notes", { "server.js": code });

@@ -11,6 +11,7 @@ import type { Ai } from "../models/ai.ts";
 import { askModel } from "../models/model-stream.ts";
 import { PublicError } from "../public-error.ts";
 import { type Ability, type Caller, type Input, type OutsideEvent, partsOf, text } from "../simulated-services/service.ts";
+import type { ReserveStorage } from "../storage-quota.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
 import type { Actions } from "./actions.ts";
@@ -40,6 +41,7 @@ type Collaborators = {
   ai: Ai;
   /** Called before a connection is used. `chatId` is the chat that can show the data, or null for an accepted app. */
   used: (row: { workspaceId: string; gatekeeperId: string }, chatId: number | null, byAgent: boolean) => void;
+  reserve: ReserveStorage;
   /** The account that gave the app this connection. Undefined if that isn't recorded. */
   connectionAuthor: (app: AppCaller, id: string) => string | undefined;
   /** The chat in which an app's actions ask for approval. */
@@ -62,7 +64,7 @@ const BINDING_NAME = /^[A-Za-z_]\w{0,99}$/;
 
 /** The connections of each workspace. Agents and apps reach external services only through them. */
 export function createGatekeepers(collaborators: Collaborators) {
-  const { store, workspaces, connections, actions, ai, used, connectionAuthor, chatFor, startChat } = collaborators;
+  const { store, workspaces, connections, actions, ai, used, reserve, connectionAuthor, chatFor, startChat } = collaborators;
   store.define(`
     create table if not exists gatekeepers (
       id text primary key,
@@ -354,6 +356,8 @@ export function createGatekeepers(collaborators: Collaborators) {
       const missing = ability.required?.find((name) => input[name] === undefined || input[name] === null);
       if (missing) throw new PublicError(`“${method}” needs “${missing}”.`);
       connectionOf(row, caller.accountId);
+      // Requests for approval and started chats are stored. Without a limit, an app could fill the disk with them.
+      if (!ability.reads) reserve(row.workspace_id, JSON.stringify(input).length, { mayExceed: true });
       used({ workspaceId: row.workspace_id, gatekeeperId: row.id }, seenIn, caller.author.type === "agent");
       // `used` may have stopped the turn, because its person hasn't proved access to this resource.
       if (caller.signal.aborted) throw new PublicError("Stopped.");

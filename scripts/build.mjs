@@ -110,7 +110,9 @@ async function buildParts({ host = "chromium", flavor = { name: "test" }, log = 
           if (existsSync(join(root, "app", folder))) cpSync(join(root, "app", folder), to, { recursive: true });
         }
         cpSync(join(root, "app/engine/prompts/agent-instructions.md"), join(out, "agent-instructions.md"));
-        cpSync(join(root, "app/phone/guard"), join(out, "mobile-guard"), { recursive: true });
+        const guard = join(root, "app/phone/guard");
+        for (const name of readdirSync(guard).filter((name) => name.endsWith(".py")))
+          cpSync(join(guard, name), join(out, "mobile-guard", name));
         cpSync(join(root, "app/analytics/config.json"), join(out, "analytics-config.json"));
         cpSync(join(root, "app/builds/toolchains/catalog.json"), join(out, "downloads-manifest/toolchains.json"));
       },

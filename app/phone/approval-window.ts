@@ -7,7 +7,6 @@ import type { Box, Point, Size } from "./screen.ts";
 
 /** The page reports the answer by navigating to this URL. The navigation is intercepted, and the domain doesn't exist. */
 const APPROVAL_ORIGIN = "https://phone-approval.velmo.invalid/";
-const APPROVAL_TIMEOUT_MS = 900_000;
 
 /** Data for the page. Text from the phone is inserted as text, never as HTML. */
 type Shown = ApprovalWords & {
@@ -28,7 +27,8 @@ function screenshotUrl(base64: unknown): string | null {
 }
 
 /**
- * Shows the approval prompt in its own window. Resolves with "unanswered" after a timeout or if the window can't be shown. Never rejects.
+ * Shows the approval prompt in its own window, until the person answers. Resolves with "unanswered" if the window can't be shown. Never
+ * rejects.
  */
 export function askInWindow({ verdict, facts }: PhoneQuestion, { signal }: { signal?: AbortSignal } = {}): Promise<Decision> {
   if (signal?.aborted) return Promise.resolve("deny");
@@ -52,12 +52,10 @@ export function askInWindow({ verdict, facts }: PhoneQuestion, { signal }: { sig
       words,
     });
     const refused = () => finish("deny");
-    const timer = setTimeout(() => finish("unanswered"), APPROVAL_TIMEOUT_MS);
     let open = true;
     function finish(decision: Decision) {
       if (!open) return;
       open = false;
-      clearTimeout(timer);
       signal?.removeEventListener("abort", refused);
       if (!window.isDestroyed()) window.destroy();
       resolve(decision);

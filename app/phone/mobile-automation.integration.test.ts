@@ -31,6 +31,7 @@ afterAll(() => {
 
 const PERSONS_UV = `#!/bin/bash
 echo "uv $*" >&2
+[ -e slow ] && { touch started; exec sleep 60; }
 [ -e broken ] && { printf 'Resolving\\n\\nNo solution found\\nfor python 3.12\\n' >&2; exit 2; }
 [ "$1" = venv ] && mkdir -p .venv/bin && touch .venv/bin/python
 [ "$1" = pip ] && [ "$VIRTUAL_ENV" != "$PWD/.venv" ] && { echo "Not here" >&2; exit 3; }
@@ -96,6 +97,8 @@ function mac({
   /** Dialogs, progress steps and downloads, in order. */
   const events: string[] = [];
   const said: string[] = [];
+  /** Clicks Stop in the current progress window. Undefined if it has no such button. */
+  let stop: (() => void) | undefined;
   const sdk = agentSdk(data, "arm64");
   const settings = phoneSettings(join(data, "mobile-runtime.json"));
   const spies = {
@@ -107,7 +110,7 @@ function mac({
     askAgain: vi.fn(),
     refreshApprovalMenu: vi.fn(),
     isOpen: vi.fn(async () => false),
-    tryRuntime: vi.fn(async (home: string) => {
+    tryRuntime: vi.fn(async (home: string, _signal: AbortSignal) => {
       const checked = inspectRuntimeHome(home);
       return checked.ok ? null : checked.reason;
     }),
@@ -136,14 +139,15 @@ function mac({
       return { response: buttons.indexOf(answer), checkboxChecked: true };
     },
     chooseFolder: async () => data,
-    openProgress: (_window, title) => {
+    openProgress: (_window, title, onStop) => {
+      stop = onStop;
       events.push(title);
       const say = (line: string) => void said.push(line);
-      return { say, step: (line) => void events.push(line), show: spies.show, close() {} };
+      return { say, step: (line) => void events.push(line), show: spies.show, ended() {}, close() {} };
     },
     openExternal: async () => {},
   });
-  return { ...spies, data, automation, answers, events, said, manifest, files, sdk, settings };
+  return { ...spies, stop: () => stop!(), data, automation, answers, events, said, manifest, files, sdk, settings };
 }
 
 test("sets up the runtime and the agent's phone, and downloads nothing from Google before its licence is accepted", async () => {
@@ -312,6 +316,31 @@ test("clones the pinned version with git if the server provides no archive", asy
   expect(readdirSync(join(data, "mobile-runtime")).sort()).toEqual([".git", ".venv", "mcp_server.py"]);
 });
 
+test("Stop ends a setup without an error, and preserves the previous runtime", async () => {
+  const { automation, answers, events, data, files, settings, stop, tryRuntime } = mac({ answers: ["Download it"] });
+  const home = join(data, "mobile-runtime");
+  mkdirSync(home);
+  writeFileSync(join(home, "mine"), "");
+  answers.push("Download again");
+  files[RUNTIME] = tarOf({ "runtime-1/slow": "" }, join(folder, "packing"));
+  const setup = automation.setUp(null);
+  await vi.waitFor(() => expect(readdirSync(home)).toContain("started"), 20_000);
+  stop();
+  await setup;
+  expect(events.at(-1)).toBe("Set up Python 3.12…");
+  expect([readdirSync(home), settings.home()]).toEqual([["mine"], null]);
+
+  // The first start of a runtime can be stopped, too.
+  files[RUNTIME] = tarOf({ "runtime-1/mcp_server.py": "" }, join(folder, "packing"));
+  tryRuntime.mockImplementationOnce(async (_home, signal) => {
+    stop();
+    return signal.aborted ? "It was ended." : null;
+  });
+  answers.push("Download it", "Download again");
+  await automation.setUp(null);
+  expect([events.at(-1), readdirSync(home)]).toEqual(["Start it for the first time…", ["mine"]]);
+});
+
 test("runs one setup at a time, and preserves an existing phone", async () => {
   const { automation, events, show, answers, sdk, isOpen, said } = mac({ answers: ["Download it"] });
   const first = automation.setUp(null);
@@ -362,6 +391,12 @@ test("the restart prompt shows the running tasks, and appears again if tasks wer
   answers.push("Download it", "Later", "Restart", "Later");
   await automation.setUp(null);
   expect(said.at(-1)).toMatch(/did not start in time/);
+
+  // The engine started without the phone tools, because the runtime was too slow for it.
+  answers.push("Restart");
+  lacksTools.mockReturnValue(false);
+  await automation.runtimeStartedLate(null);
+  expect([said.at(-1), restartEngine.mock.calls.length]).toEqual([expect.stringMatching(/Now it is ready/), 3]);
 });
 
 test("replaces a phone without the Play Store after confirmation", async () => {

@@ -21,10 +21,14 @@ const ACCEPTS = "I accept Google's Android SDK licence";
 const APP_RULES_NOTE =
   "Some apps, Instagram and WhatsApp among them, do not allow automated use and can restrict accounts that use it. Only sign in to accounts you are prepared to put at that risk.";
 const NEW_TOOLS = "Tasks on this computer gain five mobile tools once its coding engine restarts.";
+const STARTED_LATER =
+  "The agent can't use the phone yet, because the mobile runtime needed longer to start than the coding engine waits for it. Now it is ready.";
 const TOO_LATE =
   "The agent has no mobile tools yet: the mobile runtime did not start in time. Close other programs, then restart once more.";
 /** Delay in ms before a progress window closes, so that its last message can be read. */
 const CLOSE_DELAY_MS = 1_200;
+
+const STOPPED = Symbol("stopped");
 
 type Window = BaseWindow | null;
 type DialogChoice = { response: number; checkboxChecked: boolean };
@@ -37,10 +41,10 @@ type Collaborators = Pick<Downloads, "computer" | "fetch" | "signal"> & {
   phone: AgentPhone;
   ask: (window: Window, options: MessageBoxOptions) => Promise<DialogChoice>;
   chooseFolder: (window: Window, options: { title: string; message: string; defaultPath?: string }) => Promise<string | null>;
-  openProgress: (window: Window, title: string) => Progress;
+  openProgress: (window: Window, title: string, onStop?: () => void) => Progress;
   openExternal: (url: string) => Promise<unknown>;
   /** Starts a runtime once. Resolves with the reason if it fails, or null. */
-  tryRuntime: (home: string) => Promise<string | null>;
+  tryRuntime: (home: string, signal: AbortSignal) => Promise<string | null>;
   /** Number of running tasks. Restarting the coding engine stops them. */
   runningTasks: () => number;
   restartEngine: (window: Window) => Promise<unknown>;
@@ -69,12 +73,19 @@ export function createMobileAutomation(collaborators: Collaborators) {
     (await ask(window, { type: "question", defaultId: 0, cancelId: options.buttons.length - 1, noLink: true, ...options }))
       .response;
 
-  async function underProgress<T>(window: Window, title: string, work: (progress: Progress) => Promise<T>): Promise<T> {
-    const progress = collaborators.openProgress(window, title);
+  /** Runs an operation with a progress window. Its Stop button aborts the signal. */
+  async function underProgress<T>(
+    window: Window,
+    title: string,
+    work: (progress: Progress, signal: AbortSignal) => Promise<T>,
+    { canStop = true } = {},
+  ): Promise<T> {
+    const stop = new AbortController();
+    const progress = collaborators.openProgress(window, title, canStop ? () => stop.abort() : undefined);
     const before = bringForward;
     bringForward = progress.show;
     try {
-      return await work(progress);
+      return await work(progress, AbortSignal.any([signal, stop.signal]));
     } finally {
       progress.close();
       bringForward = before;
@@ -82,17 +93,19 @@ export function createMobileAutomation(collaborators: Collaborators) {
   }
 
   type Work = Omit<Downloads, "manifest"> & { manifest: () => Promise<Downloads> };
-  /** Runs a long operation with a progress window. Resolves with whether it succeeded. */
+  /** Runs a setup with a progress window, and reports its failure. Resolves with whether it succeeded. */
   const withProgress = (window: Window, title: string, failure: string, work: (given: Work) => Promise<void>) =>
-    underProgress(window, title, async (progress) => {
+    underProgress(window, title, async (progress, signal) => {
       const given = { computer, fetch: collaborators.fetch, signal, progress, toolsDir: join(data, "tools") };
       const manifest = async () => ({ ...given, manifest: await fetchMobileManifest(appUrl, given) });
       try {
         await work({ ...given, manifest });
+        progress.ended();
         await pause(CLOSE_DELAY_MS);
         return true;
       } catch (error) {
         if (signal.aborted) return false;
+        progress.ended();
         const reason = errorText(error);
         progress.step("That did not work.");
         progress.say(reason);
@@ -175,14 +188,15 @@ export function createMobileAutomation(collaborators: Collaborators) {
   async function checkRuntime(window: Window, home: string): Promise<string | null> {
     const folder = inspectRuntimeHome(home);
     const problem = folder.ok
-      ? await underProgress(window, "Checking the mobile runtime", async (progress) => {
+      ? await underProgress(window, "Checking the mobile runtime", async (progress, signal) => {
           progress.step("Starting the mobile runtime…");
           progress.say("The first time, this can take a few minutes.");
-          return tryRuntime(home);
+          const reason = await tryRuntime(home, signal);
+          return signal.aborted ? STOPPED : reason;
         })
       : folder.reason;
     if (problem === null) return home;
-    if (signal.aborted) return null;
+    if (problem === STOPPED) return null;
     const about =
       "The mobile runtime is separate open-source software, installed on this machine rather than shipped with Velmo: it needs Python, adb and a connected Android device.";
     const answer = await choose(window, {
@@ -279,7 +293,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
     const accepted = second === 0;
     if (!accepted) return false;
     const failure = "The agent's phone could not be set up";
-    return withProgress(window, "Setting up the agent's phone", failure, async ({ manifest, progress }) => {
+    return withProgress(window, "Setting up the agent's phone", failure, async ({ manifest, progress, signal }) => {
       progress.step("Asking Velmo where the Android tools come from…");
       const given = await manifest();
       const runsOn = java ?? (await ensureTool("jdk", given));
@@ -310,7 +324,7 @@ export function createMobileAutomation(collaborators: Collaborators) {
       return "cancel";
     }
     const failure = "The agent's phone could not be upgraded";
-    const done = await withProgress(window, "Upgrading the agent's phone", failure, async ({ manifest, progress }) => {
+    const done = await withProgress(window, "Upgrading the agent's phone", failure, async ({ manifest, progress, signal }) => {
       progress.step("Closing the agent's phone…");
       await phone.stop();
       const java = (await findJava(computer.platform)) ?? (await ensureTool("jdk", await manifest()));
@@ -350,15 +364,24 @@ export function createMobileAutomation(collaborators: Collaborators) {
     if (answer !== 0) return;
     // More tasks have started: the person must confirm the new number.
     if (collaborators.runningTasks() > running) return offerCodeRestart(window, detail);
-    await underProgress(window, "Restarting the coding engine", async (progress) => {
+    const restart = async (progress: Progress) => {
       progress.step("Restarting the coding engine…");
       await collaborators.restartEngine(window);
-    });
+    };
+    await underProgress(window, "Restarting the coding engine", restart, { canStop: false });
     if (settings.home() !== null && collaborators.lacksTools()) return offerCodeRestart(window, TOO_LATE);
   }
 
   return {
     setUp: setUpMobileAutomation,
+    /** Call when the runtime has started too late for the coding engine. The person can then restart the engine. A running setup offers that itself. */
+    async runtimeStartedLate(window: Window) {
+      if (bringForward || settings.home() === null) return;
+      bringForward = () => void (window?.isDestroyed() || window?.focus());
+      await offerCodeRestart(window, STARTED_LATER).finally(() => {
+        bringForward = null;
+      });
+    },
     /**
      * Changes whether the agent needs approval before it posts, sends, deletes or buys. Running tasks apply the new mode at their next
      * step.

@@ -3,6 +3,7 @@ import { copyFileSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { app, type BaseWindow, dialog, type MenuItemConstructorOptions, type MessageBoxOptions } from "electron";
 import { errorText } from "../common/disk-full.ts";
+import { withTimeout } from "../common/with-timeout.ts";
 import { type McpEntries, TOOL_CALL_TIMEOUT } from "../engine/engine.ts";
 import type { LocalEngine } from "../engine/set-up.ts";
 import type { WorkspaceService } from "../local-work/set-up.ts";
@@ -17,10 +18,13 @@ import { type PhoneServer, startPhoneServer } from "./phone-server.ts";
 import type { ApprovalMode } from "./policy.ts";
 import { openProgressWindow } from "./progress/progress-window.ts";
 import { restoreRuntime } from "./runtime/install-runtime.ts";
-import { FIRST_START_WITHIN, mobileMcpEntry, modelRoute, STARTS_WITHIN, whyNotStarted } from "./runtime/runtime-entry.ts";
+import { mobileMcpEntry, modelRoute, whyNotStarted } from "./runtime/runtime-entry.ts";
 import { firstRuntime, inspectRuntimeHome } from "./runtime/runtime-folder.ts";
 import { createSendFile } from "./send-file.ts";
 import { phoneSettings } from "./settings.ts";
+
+/** Time in ms that the coding engine, and so the first message to the agent, waits for the runtime. */
+const STARTS_WITHIN = 30_000;
 
 type Collaborators = {
   engine: Pick<LocalEngine, "codeServerOrigin" | "lendTools" | "lentTools" | "shutdownCodeAgent" | "startForStudio"> & {
@@ -34,11 +38,13 @@ type Collaborators = {
   folder: string;
   rebuildMenu: () => void;
   platform?: NodeJS.Platform;
+  startsWithin?: number;
 };
 
 /** So far, the mobile runtime is supported only on macOS. */
 export function setUpPhone(collaborators: Collaborators) {
   const { engine, windows, questions, workspace, appUrl, folder, rebuildMenu, platform = process.platform } = collaborators;
+  let { startsWithin = STARTS_WITHIN } = collaborators;
   const data = app.getPath("userData");
   const settings = phoneSettings(join(data, "mobile-runtime.json"));
   const sdk = agentSdk(data, process.arch);
@@ -58,6 +64,8 @@ export function setUpPhone(collaborators: Collaborators) {
       : Promise.resolve();
   let hasGuard = false;
   let phoneServer: PhoneServer | null = null;
+  /** Number of the coding engine's starts so far. */
+  let starts = 0;
   /** Whether the running coding engine was configured for the agent's own phone. */
   let knowsPhone = false;
 
@@ -70,7 +78,8 @@ export function setUpPhone(collaborators: Collaborators) {
       // Copy each file separately: in the installed application they are in an `.asar` archive, where copying a folder fails.
       const shipped = join(folder, "mobile-guard");
       mkdirSync(guardFolder, { recursive: true });
-      for (const name of readdirSync(shipped)) copyFileSync(join(shipped, name), join(guardFolder, name));
+      const files = readdirSync(shipped).filter((name) => name.endsWith(".py"));
+      for (const name of files) copyFileSync(join(shipped, name), join(guardFolder, name));
     }
     hasGuard = true;
     const own = await startPhoneServer({
@@ -89,13 +98,13 @@ export function setUpPhone(collaborators: Collaborators) {
     return { own, runtime: mobileMcpEntry({ home, guardFolder, server: own, environment }) };
   }
 
-  async function tryRuntime(home: string): Promise<string | null> {
+  async function tryRuntime(home: string, signal: AbortSignal): Promise<string | null> {
     const checked = inspectRuntimeHome(home);
     if (!checked.ok) return checked.reason;
     const config = join(data, "mobile-runtime-check.json");
     try {
       const { own, runtime } = await guardedRuntime(home, { config, isOn: () => true });
-      return await whyNotStarted(runtime, { within: FIRST_START_WITHIN, signal: ending.signal }).finally(own.close);
+      return await whyNotStarted(runtime, { signal }).finally(own.close);
     } catch (error) {
       return errorText(error);
     } finally {
@@ -174,10 +183,23 @@ export function setUpPhone(collaborators: Collaborators) {
           isOn: () => isForced || settings.home() !== null,
           proxy,
         });
-        const problem = await whyNotStarted(runtime, { within: STARTS_WITHIN });
-        if (problem !== null) {
+        const begun = Date.now();
+        const start = ++starts;
+        const starting = whyNotStarted(runtime, { signal: ending.signal }).then((problem) => ({ problem }));
+        const started = await withTimeout(starting, startsWithin);
+        if (!started) {
+          void starting.then(async ({ problem }) => {
+            await own.close();
+            if (problem !== null) return console.warn(`[velmo] ${home}: ${problem}`);
+            // The next start may take as long, also on a busy computer.
+            startsWithin = Math.max(startsWithin, 2 * (Date.now() - begun));
+            if (start === starts) await automation.runtimeStartedLate(windows.primaryWindow());
+          });
+          throw new Error(`${home}: The mobile runtime is still starting.`);
+        }
+        if (started.problem !== null) {
           await own.close();
-          throw new Error(`${home}: ${problem}`);
+          throw new Error(`${home}: ${started.problem}`);
         }
         phoneServer = own;
         knowsPhone = "ANDROID_SERIAL" in runtime.environment;

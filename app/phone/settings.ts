@@ -8,7 +8,7 @@ export function phoneSettings(path: string) {
     what: "the mobile automation settings",
     understand: (stored) => (isRecord(stored) ? stored : null),
   });
-  type Changes = { readRuntimeHome?: string | undefined; approvals?: ApprovalMode };
+  type Changes = { home?: string | undefined; approvals?: ApprovalMode };
   /** Changes that couldn't be saved. They apply until the application quits. */
   let unsaved: Changes = {};
   const readRuntimeNote = (): Record<string, unknown> => ({ ...file.load(), ...unsaved });
@@ -24,7 +24,7 @@ export function phoneSettings(path: string) {
       const { home } = readRuntimeNote();
       return typeof home === "string" ? home : null;
     },
-    writeRuntimeHome: (home: string | null) => change({ readRuntimeHome: home ?? undefined }),
+    writeRuntimeHome: (home: string | null) => change({ home: home ?? undefined }),
     approvalMode: () => normalizeMode(readRuntimeNote().approvals),
     setApprovalMode: (approvals: ApprovalMode) => change({ approvals }),
   };

@@ -12,23 +12,22 @@ export type Step = {
   env?: NodeJS.ProcessEnv;
   input?: string;
 };
-type Options = { progress: Pick<Progress, "say" | "step">; signal: AbortSignal; minutes?: number };
+type Options = { progress: Pick<Progress, "say" | "step">; signal: AbortSignal };
 
 const LONGEST_LINE = 160;
 const LAST_WORDS = 3;
 
-/** Runs a step. Rejects with the last lines that the program printed, preferably from stderr. */
-export async function runStep(step: Step, { progress, signal, minutes = 20 }: Options) {
+/** Runs a step until its program exits or the signal is aborted. Rejects with the last lines that the program printed, preferably from stderr. */
+export async function runStep(step: Step, { progress, signal }: Options) {
   const { name, detail, command, args, dir, env, input } = step;
   progress.step(`${name}${detail ? ` (${detail})` : ""}…`);
   progress.say(`--- ${name}`);
   const last: Record<"stdout" | "stderr", string[]> = { stdout: [], stderr: [] };
-  const timeUp = AbortSignal.timeout(minutes * 60_000);
   const program = startProgram(command, args, {
     dir,
     env: { ...envForPrograms(), ...env },
     ...(input !== undefined && { input }),
-    signal: AbortSignal.any([signal, timeUp]),
+    signal,
     onLine(stream, printed) {
       // A progress bar redraws its line after "\r": use only the last version.
       const line = printed.trimEnd().split("\r").at(-1)!;
@@ -39,7 +38,6 @@ export async function runStep(step: Step, { progress, signal, minutes = 20 }: Op
   });
   const { code } = await program.exited;
   signal.throwIfAborted();
-  if (timeUp.aborted) throw new Error(`${name} took longer than ${minutes} minutes, so it was stopped.`);
   if (code === 0) return;
   const words = last.stderr.length ? last.stderr : last.stdout;
   throw new Error(words.join(" ") || `${name} failed (${program.text().trim() || `code ${code}`})`);

@@ -4,6 +4,7 @@ import { dirname, join, relative } from "node:path";
 import { createInterface } from "node:readline";
 import { app, BrowserWindow, dialog, type WebContents } from "electron";
 import { beforeAll, expect, test, vi } from "vitest";
+import type { ToolSet } from "../../app/engine/engine.ts";
 import { createEnginePortFile } from "../../app/engine/stale-engines.ts";
 import { createSupervisedEngine } from "../../app/engine/supervised-engine.ts";
 import { askInWindow } from "../../app/phone/approval-window.ts";
@@ -367,22 +368,66 @@ test("each token is valid for its own endpoint only", async () => {
   expect(await call(`${guardUrl}/guard/check`, guardToken, { text: "a".repeat(4_194_304) })).toBe(400);
 });
 
-test("closing the set-up window loses nothing: the next one continues", async () => {
-  const progress = openProgressWindow(null, "Setting up");
+test("closing the set-up window loses nothing: the next one continues, and can stop the setup", async () => {
+  const onStop = vi.fn();
+  const progress = openProgressWindow(null, "Setting up", onStop);
   progress.say("<b>1</b>");
   const read = () => {
     const [window] = questions();
     return window?.webContents.executeJavaScript("document.body.innerText.trim().split(/\\s+/).join(' ')");
   };
-  await until(async () => expect(await read()).toBe("Starting… <b>1</b>"));
+  await until(async () => expect(await read()).toBe("Starting… <b>1</b> Stop"));
   questions()[0]!.close();
   await until(() => expect(questions()).toEqual([]));
   progress.step("Unpack");
   progress.say("2");
   progress.show();
   progress.say("3");
+  await until(async () => expect(await read()).toBe("Unpack <b>1</b> 2 3 Stop"));
+  await questions()[0]!.webContents.executeJavaScript("document.querySelector('button').click()");
+  await until(() => expect(onStop).toHaveBeenCalledOnce());
+  progress.ended();
   await until(async () => expect(await read()).toBe("Unpack <b>1</b> 2 3"));
   progress.close();
+});
+
+test("if the runtime starts too late for the engine, the person can restart the engine", async () => {
+  const data = newHome();
+  app.setPath("userData", data);
+  writeFileSync(join(data, "mobile-runtime.json"), JSON.stringify({ home }));
+  cpSync(join(root, "app/phone/guard"), join(data, "shipped/mobile-guard"), { recursive: true });
+  const said: string[] = [];
+  const answer = vi.spyOn(dialog, "showMessageBox").mockImplementation(async (...given) => {
+    const { detail = "" } = given.at(-1) as Electron.MessageBoxOptions;
+    return { response: said.push(detail) - 1, checkboxChecked: false };
+  });
+  afterFile(() => answer.mockRestore());
+  const lent: ToolSet[] = [];
+  const startForStudio = vi.fn();
+  setUpPhone({
+    engine: {
+      codeServerOrigin: () => "http://127.0.0.1",
+      lendTools: (tools) => lent.push(tools as ToolSet),
+      lentTools: () => [],
+      shutdownCodeAgent: async () => {},
+      startForStudio,
+      feed: { on: vi.fn(), turns: { on: vi.fn(), taskOf: (task) => task, working: () => [] } },
+    },
+    windows: { primaryWindow: () => null },
+    questions: { askOneAtATime: () => Promise.reject(new Error("not asked")) },
+    workspace: { resolveToolDir: () => Promise.reject(new Error("not chosen")) },
+    appUrl: "",
+    folder: join(data, "shipped"),
+    rebuildMenu() {},
+    platform: "darwin",
+    startsWithin: 0,
+  });
+  await expect(lent[0]!.start({ window: null, proxy: { url: "http://127.0.0.1", key: "none" } })).rejects.toThrow(
+    "is still starting",
+  );
+  await until(() => expect(said).toHaveLength(2));
+  expect(said[0]).toMatch(/^The agent can't use the phone yet/);
+  expect(startForStudio).toHaveBeenCalledOnce();
 });
 
 test("the engine controls the phone through the guard, and waits for the person", async () => {
@@ -403,6 +448,8 @@ test("the engine controls the phone through the guard, and waits for the person"
   writeFileSync(join(home, "config/models.defaults.jsonc"), "{}");
   const shipped = join(data, "shipped");
   cpSync(join(root, "app/phone/guard"), join(shipped, "mobile-guard"), { recursive: true });
+  // Python writes this folder if somebody runs the guard where it is shipped.
+  mkdirSync(join(shipped, "mobile-guard/__pycache__"), { recursive: true });
 
   const model = await startModelServer();
   const folder = join(data, "project");

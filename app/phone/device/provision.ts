@@ -10,9 +10,6 @@ import { runStep } from "../setup-step.ts";
 import { javaEnvironment } from "./java.ts";
 import type { AgentSdk } from "./sdk.ts";
 
-const SDK_MINUTES = 40;
-const REMOVAL_MINUTES = 10;
-
 type Making = Pick<Downloads, "progress" | "signal"> & {
   java: string;
   /** The person accepted Google's licence. `sdkmanager` gets this answer. */
@@ -65,12 +62,11 @@ export async function makePhone(sdk: AgentSdk, { accepted, java, anew = false, .
     // Answer "no" to the prompt for a custom hardware profile.
     input: "no\n",
   };
-  const within = { ...options, minutes: SDK_MINUTES };
-  await runStep(install, within);
+  await runStep(install, options);
   if (stays) return;
   // Marker file: the previous phone is lost from here on, and the new one is incomplete until the last step.
   await writeFile(sdk.unfinished, "");
-  await runStep(create, within);
+  await runStep(create, options);
   sdk.applyPhoneSettings();
   await rm(sdk.unfinished);
 }
@@ -85,7 +81,7 @@ export async function removeRetiredImage(sdk: AgentSdk, { java, progress, signal
     env: { ...sdk.env, ...javaEnvironment(java) },
   };
   const quiet = { step: progress.step, say() {} };
-  await runStep(step, { progress: quiet, signal, minutes: REMOVAL_MINUTES }).catch(({ message }) =>
+  await runStep(step, { progress: quiet, signal }).catch(({ message }) =>
     progress.say(`Could not remove the old image: ${message.slice(0, 160)}`),
   );
 }

@@ -14,7 +14,6 @@ TOKEN_ENV = "OOAHZ_GCZMF_GUARD_TOKEN"
 # Read-only actions need no approval. All other actions are reported, and rejected after the task was stopped.
 READING = re.compile(r"(get|list)_\w+|take_screenshot|wait|sleep")
 COMMAND_TOOLS = ("RunAdbCommandTool", "RunShortAdbCommandTool")
-APPROVAL_WAIT_SECONDS = 900
 _ELEMENT_KEYS = (
     "text", "content-desc", "content_desc", "contentDescription", "accessibilityText", "desc",
     "resource-id", "resource_id", "class", "clickable", "focused", "bounds", "parsed_bounds", "package",
@@ -170,7 +169,8 @@ class Guard:
     async def _wait_for_person(self, report):
         import asyncio
 
-        question = asyncio.ensure_future(self.application.ask("/guard/approve", report, APPROVAL_WAIT_SECONDS + 60))
+        # No timeout: the person may be away. If Velmo quits, the connection closes.
+        question = asyncio.ensure_future(self.application.ask("/guard/approve", report, seconds=None))
         self.waiting.add(question)
         try:
             await asyncio.wait([question])

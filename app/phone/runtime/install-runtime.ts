@@ -29,7 +29,7 @@ export async function restoreRuntime(home: string) {
 
 type Installing = Downloads & {
   /** Starts a runtime once. Resolves with the reason if it fails, or null. */
-  tryRuntime: (home: string) => Promise<string | null>;
+  tryRuntime: (home: string, signal: AbortSignal) => Promise<string | null>;
 };
 
 /** Installs the runtime and starts it once. Restores the previous runtime if that fails. */
@@ -41,7 +41,7 @@ export async function installRuntime(home: string, { tryRuntime, ...given }: Ins
   try {
     await build(home, given);
     given.progress.step("Start it for the first time…");
-    const problem = await tryRuntime(home);
+    const problem = await tryRuntime(home, given.signal);
     if (problem !== null) throw new Error(problem);
   } catch (error) {
     await restoreRuntime(home);

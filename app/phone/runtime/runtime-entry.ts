@@ -11,11 +11,6 @@ import { WITHOUT_ENGINE_KEYS } from "../../engine/engine-environment.ts";
 import type { PhoneServer } from "../phone-server.ts";
 import { stripJsonComments, velmoRuntimeConfig } from "./model-config.ts";
 
-/** Timeout in ms for the start of an installed runtime. Messages to the agent wait for it. */
-export const STARTS_WITHIN = 30_000;
-/** Timeout in ms for the very first start, during which Python compiles the runtime. */
-export const FIRST_START_WITHIN = 300_000;
-
 type Given = {
   home: string;
   guardFolder: string;
@@ -72,18 +67,19 @@ const GREETING = [
   { id: 2, method: "tools/list" },
 ];
 
-/** Starts the runtime until it has listed its tools. Resolves with the reason if that fails, or null. */
+/**
+ * Starts the runtime until it has listed its tools. Resolves with the reason if that fails, or null. There is no timeout: at the first start,
+ * Python compiles the runtime, which takes minutes on a slow computer.
+ */
 export function whyNotStarted(
   { command, cwd, environment }: ReturnType<typeof mobileMcpEntry>,
-  { within, signal }: { within: number; signal?: AbortSignal },
+  { signal }: { signal: AbortSignal },
 ) {
   const [python = "", ...args] = command;
   const env = { ...envForPrograms(), ...environment };
   const child = spawn(python, args, { cwd, env, stdio: "pipe", signal, killSignal: "SIGKILL" });
-  let timer: NodeJS.Timeout;
   let lastWords = "";
   return new Promise<string | null>((resolve) => {
-    timer = setTimeout(() => resolve(`The mobile runtime did not start within ${within / 1_000} seconds.`), within);
     child.once("error", ({ message }) => resolve(`The mobile runtime does not start: ${message}`));
     child.once("close", () => resolve(`The mobile runtime does not start: ${lastWords || "it closed at once."}`));
     createInterface({ input: child.stderr }).on("line", (line) => {
@@ -94,8 +90,5 @@ export function whyNotStarted(
     });
     child.stdin.on("error", () => {});
     for (const message of GREETING) child.stdin.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`);
-  }).finally(() => {
-    clearTimeout(timer);
-    child.kill("SIGKILL");
-  });
+  }).finally(() => child.kill("SIGKILL"));
 }

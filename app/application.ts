@@ -58,7 +58,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   // Use the PATH of the person's terminal, also for the engine, its commands and projects.
   const ending = new AbortController();
   endings.last.push(() => ending.abort());
-  void adoptShellPath(ending.signal);
+  const shellPath = adoptShellPath(ending.signal);
 
   const analytics = flavor.separate
     ? NOOP_ANALYTICS
@@ -109,7 +109,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   });
   const activity = setUpActivity({ windows, engine });
   const questions = setUpQuestions({ windows, taskOf: createToolCallOrigins(engine.feed), titleOf: engine.titleOf });
-  const toolchains = setUpToolchains({ windows, engine, questions, appUrl, folder, capture: analytics.capture });
+  const toolchains = setUpToolchains({ windows, engine, questions, appUrl, shellPath, folder, capture: analytics.capture });
   const terminals = setUpTerminals((dir) => services.codeWorkspace.isAllowedDirectory(dir));
   const siteConsent = setUpSiteConsent({
     questions,

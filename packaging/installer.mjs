@@ -84,16 +84,29 @@ function archivesWithoutDigest() {
   return [...new Set(names)];
 }
 
+/** Whether the server provides the list of downloads for the agent's phone, which only Macs support. */
+async function hasPhoneDownloads(/** @type {string} */ server) {
+  try {
+    const response = await fetch(`${server}/downloads/mobile-runtime.json`, { signal: AbortSignal.timeout(10_000) });
+    // A server may return a page in place of a missing file.
+    return response.ok && typeof (await response.json()) === "object";
+  } catch {
+    return false;
+  }
+}
+
 /**
  * Returns a sentence for everything that a release needs and this package lacks, with the setting that adds it.
  * @param {Pick<Package, "target" | "flavor" | "hasInstaller" | "isUniversal" | "server">} about
  * @param {NodeJS.ProcessEnv} env
  */
-export function whatIsMissing({ target, flavor, hasInstaller, isUniversal, server }, env) {
+export async function whatIsMissing({ target, flavor, hasInstaller, isUniversal, server }, env) {
   const unknown = archivesWithoutDigest();
   const isMac = target === "mac";
   const has = (/** @type {string[]} */ ...names) => names.every((name) => env[name]);
   const isSigned = isMac ? has("CSC_LINK") || has("CSC_NAME") : has("WIN_CSC_LINK") || has("CSC_LINK");
+  const hasServer = !/\.example$/.test(server);
+  const isForServer = /normal|preview/.test(flavor);
   const rows = /** @type {[boolean, string][]} */ ([
     [!hasInstaller && isMac, "There is no .dmg: run this command on a Mac."],
     [!hasInstaller && !isMac, "There is no installer: run this command on Windows."],
@@ -112,9 +125,10 @@ export function whatIsMissing({ target, flavor, hasInstaller, isUniversal, serve
       "Nobody can sign in with a password: set VITE_PASSWORD_SALT to the server’s own.",
     ],
     [flavor !== "test" && !has("VELMO_GITHUB_CLIENT_ID"), "Nobody can sign in to GitHub: set VELMO_GITHUB_CLIENT_ID."],
+    [!hasServer && isForServer, "It has no real server: set PRODUCTION_SERVER in app/flavor.ts."],
     [
-      /\.example$/.test(server) && /normal|preview/.test(flavor),
-      "It has no real server: set PRODUCTION_SERVER in app/flavor.ts.",
+      isMac && hasServer && isForServer && !(await hasPhoneDownloads(server)),
+      "Nobody can set up the agent’s phone: put /downloads/mobile-runtime.json on the server (docs/releasing.md has its fields).",
     ],
     [
       unknown.length > 0,

@@ -199,7 +199,7 @@ async function wrap(/** @type {"mac" | "win"} */ target) {
   const newest = { mac: ["Velmo-Mac.dmg", ".dmg"], win: ["Velmo-Win.exe", ".exe"] }[target];
   const installer = readdirSync(made).find((file) => file.endsWith(newest[1]));
   if (installer && flavor === "normal") cpSync(join(made, installer), join(made, newest[0]));
-  console.log([`\nThe package is in ${relative(root, made)}.`, ...whatIsMissing(about, process.env)].join("\n- "));
+  console.log([`\nThe package is in ${relative(root, made)}.`, ...(await whatIsMissing(about, process.env))].join("\n- "));
 }
 
 installPackages();

@@ -374,7 +374,10 @@ export function createMobileAutomation(collaborators: Collaborators) {
 
   return {
     setUp: setUpMobileAutomation,
-    /** Call when the runtime has started too late for the coding engine. The person can then restart the engine. A running setup offers that itself. */
+    /**
+     * Offers to restart the coding engine. Call it when the runtime has started too late for the engine. Does nothing during a setup, which
+     * offers the restart itself.
+     */
     async runtimeStartedLate(window: Window) {
       if (bringForward || settings.home() === null) return;
       bringForward = () => void (window?.isDestroyed() || window?.focus());

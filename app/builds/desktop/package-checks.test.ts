@@ -89,7 +89,26 @@ test.each<[what: string, said: string[], problem: string]>([
     "perhaps the window loads src/index.html",
   ],
   ["a page at the top of the disk", problemsOf('win.loadURL("file:///index.html")'), "perhaps the window loads ../index.html"],
-  ["root-absolute asset URLs", problemsOf(LOADS, ABSOLUTE), "perhaps dist/index.html loads /assets/a.js from the root"],
+  [
+    "scripts with root-absolute URLs",
+    problemsOf(`if (url.protocol === "https:") open(url); ${LOADS}`, ABSOLUTE),
+    "dist/index.html loads /assets/a.js from the root",
+  ],
+  [
+    "a root-absolute script beside one that loads",
+    problemsOf(LOADS, { "dist/index.html": '<script src="/count.js"></script><script src="./app.js"></script>' }),
+    "perhaps dist/index.html loads /count.js",
+  ],
+  [
+    "root-absolute asset URLs in an app that intercepts files",
+    problemsOf(`session.defaultSession.protocol.handle("file", serve); ${LOADS}`, ABSOLUTE),
+    "perhaps dist/index.html loads /assets/a.js",
+  ],
+  [
+    "root-absolute asset URLs in one of two pages",
+    problemsOf(`splash.loadFile("a.html"); ${LOADS}`, { "a.html": "", ...ABSOLUTE }),
+    "perhaps dist/index.html loads /assets/a.js",
+  ],
   [
     "root-absolute asset URLs if the page is chosen at run time",
     problemsOf("win.loadFile(page)", ABSOLUTE),

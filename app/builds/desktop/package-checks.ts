@@ -26,6 +26,12 @@ const PATH_ROUTER = /\b(?:BrowserRouter|createBrowserRouter|createWebHistory)\b/
 const OTHER_ROUTER =
   /\b(?:HashRouter|createHashRouter|createWebHashHistory|MemoryRouter|createMemoryRouter|createMemoryHistory)\b/;
 
+/**
+ * Matches code that may serve pages through a protocol, or redirect requests. Doesn't match the comparison of a URL's protocol, such as
+ * `url.protocol === "https:"`.
+ */
+const SERVES_REQUESTS = /(?<!\.)\bprotocol\b|\bprotocol\s*\??\.|\b(?:register|intercept)\w*Protocol\b|\bonBeforeRequest\b/;
+
 /** Virtual path of the folder with the app's `package.json`. */
 const ROOT = "/app";
 
@@ -83,12 +89,19 @@ export function desktopAppProblems(dir: string, app: PackedApp, pages: readonly 
     );
   }
   // If the page is chosen at run time, check all pages.
+  const isOnlyPage =
+    !addresses.length &&
+    new Set(shown).size === 1 &&
+    !shown.includes(null) &&
+    !scripts.some(({ code }) => SERVES_REQUESTS.test(code));
   for (const page of new Set(shown.includes(null) ? pages : shown)) {
-    const [asset] = rootAbsoluteAssets(app(page!) ?? "");
+    const html = app(page!) ?? "";
+    const [asset] = rootAbsoluteAssets(html);
     if (!asset) continue;
     add(
       `${page} loads ${asset} from the root of the disk, not from the app (a white window)`,
       "build with relative addresses: base: './' in vite.config",
+      isOnlyPage && lacksScripts(html) ? { isProven: true } : {},
     );
   }
   const router = shown.length > missing.size ? pathRouter(dir) : null;
@@ -119,9 +132,17 @@ function readScripts(mainFile: string, app: PackedApp): MainProcess[] {
 
 const slashed = (path: string) => path.split(sep).join("/");
 
+const withoutComments = (html: string) => html.replace(/<!--.*?-->/gs, "");
+
+/** Whether all script files of the page have root-absolute URLs, so that none of them loads. */
+function lacksScripts(html: string): boolean {
+  const sources = [...withoutComments(html).matchAll(/<script\b[^>]*?\ssrc\s*=\s*["']([^"']*)/gi)];
+  return sources.length > 0 && sources.every(([, source]) => /^\/(?!\/)/.test(source!));
+}
+
 /** Scripts and styles with root-absolute URLs. In a page loaded from a file, they point to the root of the disk. */
 function rootAbsoluteAssets(html: string): string[] {
-  const tags = html.replace(/<!--.*?-->/gs, "").match(/<(?:script|link)\b[^>]*>/gi) ?? [];
+  const tags = withoutComments(html).match(/<(?:script|link)\b[^>]*>/gi) ?? [];
   return tags.flatMap((tag) => {
     if (/^<link/i.test(tag) && !/\srel\s*=\s*["']?(?:stylesheet|modulepreload)\b/i.test(tag)) return [];
     return /\s(?:src|href)\s*=\s*["'](\/(?!\/)[^"']*)["']/i.exec(tag)?.[1] ?? [];

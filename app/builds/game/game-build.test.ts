@@ -40,7 +40,7 @@ test("creates missing export presets, and exports a game for the web and this co
       { kind: "Web", file: join(dir, "dist/game/web"), bytes: null },
       { kind: "Linux", file: join(dir, "dist/game/linux/Star-Cafe.x86_64"), bytes: 5 },
     ],
-    warnings: [expect.stringContaining("Wrote export_presets.cfg")],
+    warnings: [expect.stringContaining("Wrote export_presets.cfg"), expect.stringContaining("runs only on a website")],
   });
   const commands = build.logs.filter(({ line }) => line.startsWith("$")).map(({ line }) => line.replace(/ \/\S*(?=\/)/g, " …"));
   expect(commands).toEqual([
@@ -83,6 +83,7 @@ test("uses existing presets unchanged, and never exports outside the project", a
     "export_presets.cfg has no preset named Windows Desktop; add one to export there.",
     "HTML5 is exported to dist/game/html5/index.html: ../../index.html is no place for exports in this project.",
     expect.stringMatching(/^Key is exported to dist\/game/),
+    expect.stringContaining("runs only on a website"),
   ]);
   expect(readFileSync(join(dir, "export_presets.cfg"), "utf8")).toBe(own);
   expect(await build.start({ kind: "game", targets: ["windows"] })).toMatchObject({

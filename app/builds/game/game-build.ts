@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
-import { basename, dirname, join, posix } from "node:path";
+import { basename, dirname, extname, join, posix } from "node:path";
 import { writeFileAtomic } from "../../common/atomic-write.ts";
 import { readJson } from "../../common/read-json.ts";
 import { readText } from "../../common/read-text.ts";
@@ -11,6 +11,9 @@ import { defaultTargets, EXPORTS, type GodotExport, godotRecipe } from "./recipe
 import { TURNED_ON, withMacTextures } from "./settings.ts";
 
 const PLACES: Readonly<Record<GameTarget, string>> = { web: "the web", windows: "Windows", macos: "macOS", linux: "Linux" };
+
+const WEB_NEEDS_SITE =
+  "The web version runs only on a website. Opened with a double click, it shows an error: publish its folder to play or share it.";
 
 export const gameBuild: KindOfBuild = {
   hint: "A game build needs a Godot project (project.godot) in this folder.",
@@ -65,6 +68,7 @@ async function prepare({ dir, request, env, scratch, warn }: BuildWork): Promise
     async collect() {
       const artifacts: BuildArtifact[] = [];
       const checks = [];
+      let hasPage = false;
       for (const one of exports) {
         const names = readdirSync(dirname(one.made));
         if (!names.includes(basename(one.made))) {
@@ -72,6 +76,7 @@ async function prepare({ dir, request, env, scratch, warn }: BuildWork): Promise
           continue;
         }
         const path = await moveExport(dir, one, names);
+        hasPage ||= extname(path) === ".html";
         if (one.wanted && path !== one.place) {
           const why = one.place
             ? `at ${one.wanted} it would replace files that Velmo did not export`
@@ -83,6 +88,7 @@ async function prepare({ dir, request, env, scratch, warn }: BuildWork): Promise
         artifacts.push({ kind: one.name, file, bytes: sizeOf(file) });
         checks.push({ ok: true, what: `${one.name}: ${path}` });
       }
+      if (hasPage) warn(WEB_NEEDS_SITE);
       // A missing export among several isn't a failure: the others can be played.
       return { artifacts, checks, isSound: true };
     },

@@ -14,16 +14,20 @@ type Collaborators = {
   engine: Pick<Engine, "lendTools">;
   questions: Pick<Questions, "askOneAtATime">;
   appUrl: string;
+  /** Resolves when `process.env.PATH` contains the folders of the person's login shell. */
+  shellPath: Promise<void>;
   /** Folder of the application's own files. */
   folder: string;
   capture: (event: string, properties: Record<string, unknown>) => void;
 };
 
 /** Connects the toolchain installer to the application and provides its tools to the agent. */
-export function setUpToolchains({ windows, engine, questions, appUrl, folder, capture }: Collaborators) {
+export function setUpToolchains({ windows, engine, questions, appUrl, shellPath, folder, capture }: Collaborators) {
   const root = join(app.getPath("userData"), "toolchains");
   const log = (line: string) => console.log(`[velmo] ${line}`);
   applyToolchains(root);
+  // The login shell's folders come first in PATH then, and may contain another Node.js.
+  void shellPath.then(() => applyToolchains(root));
   const shippedFile = join(folder, "downloads-manifest/toolchains.json");
   const toolchainTools = createToolchainTools({
     root,

@@ -17,7 +17,10 @@ type Options = { progress: Pick<Progress, "say" | "step">; signal: AbortSignal }
 const LONGEST_LINE = 160;
 const LAST_WORDS = 3;
 
-/** Runs a step until its program exits or the signal is aborted. Rejects with the last lines that the program printed, preferably from stderr. */
+/**
+ * Runs a step until its program exits or the signal is aborted. Rejects with the last lines that the program printed, preferably from
+ * stderr.
+ */
 export async function runStep(step: Step, { progress, signal }: Options) {
   const { name, detail, command, args, dir, env, input } = step;
   progress.step(`${name}${detail ? ` (${detail})` : ""}…`);

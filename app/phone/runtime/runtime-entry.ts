@@ -68,8 +68,8 @@ const GREETING = [
 ];
 
 /**
- * Starts the runtime until it has listed its tools. Resolves with the reason if that fails, or null. There is no timeout: at the first start,
- * Python compiles the runtime, which takes minutes on a slow computer.
+ * Starts the runtime until it has listed its tools. Resolves with the reason if that fails, or null. There is no timeout: at the first
+ * start, Python compiles the runtime, which takes minutes on a slow computer.
  */
 export function whyNotStarted(
   { command, cwd, environment }: ReturnType<typeof mobileMcpEntry>,

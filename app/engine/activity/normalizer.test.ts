@@ -252,6 +252,19 @@ test("masks a server's secrets in commands, errors and output, wherever a chunk 
 });
 
 test.each([
+  [{ code: 0 }, "completed"],
+  [{ code: 1 }, "failed"],
+  [{ code: null, signal: "KILL" }, "failed"],
+  [{ code: null }, "failed"],
+  [{ code: null, stopped: true }, "stopped"],
+  [{ code: null, lost: true }, "stopped"],
+])("a command on a server that ended with %j is %s", (ending, status) => {
+  const { feed, last } = open();
+  feed.remote.exec({ host: { id: "h1", name: "Shop" }, command: "npm run migrate" }).end(ending);
+  expect(last("command")).toMatchObject({ status, exit: ending.code });
+});
+
+test.each([
   ["whole", "-----BEGIN OPENSSH PRIVATE KEY-----\n", "-----END OPENSSH PRIVATE KEY-----\n"],
   ["from its second line on", "", ""],
 ])("masks a private key printed %s, wherever a chunk ends", (_, begin, end) => {

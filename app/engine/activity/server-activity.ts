@@ -9,7 +9,16 @@ import type { TurnEntries } from "./turns.ts";
 type Host = { id: string; name: string };
 type Collaborators = { feed: Feed; turns: TurnEntries; now: () => number; sessionForRemote: () => string | null };
 const LOST = "The connection was lost; it may still be running on the server.";
-type Ending = { code?: number | null; signal?: string | null; timedOut?: boolean; lost?: boolean; error?: unknown };
+const STOPPED = "Stopped; it may still be running on the server.";
+type Ending = {
+  /** Exit code. Only 0 counts as completed; null if a signal ended the command, or if its end is unknown. */
+  code?: number | null;
+  signal?: string | null;
+  timedOut?: boolean;
+  stopped?: boolean;
+  lost?: boolean;
+  error?: unknown;
+};
 
 export function createServerWork({ feed, turns, now, sessionForRemote }: Collaborators) {
   const entryOwner = () => ({ sessionId: sessionForRemote(), directory: null, source: "ssh" });
@@ -86,17 +95,18 @@ export function createServerWork({ feed, turns, now, sessionForRemote }: Collabo
         chunk(stream: string, chunk: Uint8Array | string) {
           if (stream === "stdout" || stream === "stderr") send(stream, maskers[stream].push(chunk));
         },
-        end({ code = null, signal = null, timedOut = false, lost = false, error }: Ending = {}) {
+        end({ code = null, signal = null, timedOut = false, stopped = false, lost = false, error }: Ending = {}) {
+          const interrupted = stopped ? STOPPED : lost ? LOST : null;
           send("stdout", maskers.stdout.flush());
           send("stderr", maskers.stderr.flush());
           feed.entry({
             ...entry,
-            status: lost ? "stopped" : error || timedOut || code ? "failed" : "completed",
+            status: interrupted ? "stopped" : code === 0 && !error ? "completed" : "failed",
             exit: code,
             signal,
             timedOut,
             durationMs: Math.max(0, now() - startedAt),
-            error: lost ? LOST : error ? bounded(mask(String(error)), 500) : undefined,
+            error: interrupted ?? (error ? bounded(mask(String(error)), 500) : undefined),
           });
           turns.count(entry.sessionId, "commands");
         },

@@ -13,7 +13,8 @@ function show(activity: ActivityReports, host: NonNullable<AuditEntry["host"]>, 
   } else if (kind === "git" && decision === "allowed" && command) {
     // Retried tasks use this entry to see that a push was already made.
     const step = activity.exec({ host, command: text(command), cwd: text(entry.cwd) });
-    step.end({ code: typeof exitCode === "number" ? exitCode : 0 });
+    // Steps that run no command, such as opening a page, have no exit code. Null: the command's end is unknown.
+    step.end({ code: exitCode === undefined ? 0 : (exitCode as number | null) });
   }
 }
 

@@ -102,6 +102,7 @@ test("the retry prompt lists the finished steps of the last turn", () => {
     command("ls"),
     command("npm test", { exit: 1 }),
     command("npm publish", { status: "failed" }),
+    command("npm run migrate", { exit: null }),
     command("curl https://ada:geheim@example.com/x -o x"),
     command(`node ${"x".repeat(200)}`),
   ] as unknown as ActivityEntry[];

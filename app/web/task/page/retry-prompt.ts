@@ -51,7 +51,7 @@ function stepDescription(entry: ActivityEntry): string | null {
     if (entry.status !== "done" || entry.op === "read") return null;
     return `${entry.op === "create" ? "created" : entry.op === "delete" ? "deleted" : "edited"} ${entry.path}`;
   }
-  if (entry.kind !== "command" || entry.status !== "completed" || entry.exit) return null;
+  if (entry.kind !== "command" || entry.status !== "completed" || entry.exit !== 0) return null;
   const command = entry.command.replace(/\s+/g, " ").trim();
   // Checks the original text, because each line break starts another command.
   if (!command || isReadOnlyCommand(entry.command)) return null;

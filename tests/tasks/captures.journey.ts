@@ -5,14 +5,19 @@ import type { AddressInfo } from "node:net";
 import { hostname } from "node:os";
 import { app } from "electron";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { createCaptureTool } from "../../app/browser/capture/agent-tools.ts";
 import { createCapture } from "../../app/browser/capture/capture.ts";
+import { normalizeCaptureRequest } from "../../app/browser/capture/capture-request.ts";
 import { readPicture } from "../../app/local-work/check/screenshot-diff.ts";
 import { closeBrowsers } from "../../host/browsers.ts";
 import { newHome } from "../launch.ts";
 import { startPageServer } from "../page-server.ts";
 
 const allowed = new Set<string>();
-const capture = createCapture({ mayReach: (host) => allowed.has(host), isOwnPort: () => false });
+const sites = new Set(["127.0.0.1"]);
+const isSiteAllowed = (url: string) => sites.has(new URL(url).hostname);
+const take = createCapture({ mayReach: (host) => allowed.has(host), isOwnPort: () => false, isSiteAllowed });
+const capture = async (args: Record<string, unknown>) => take(normalizeCaptureRequest(args));
 let server: Awaited<ReturnType<typeof startPageServer>>;
 beforeAll(async () => {
   // Without a listener, closing the last window would quit this process.
@@ -116,6 +121,40 @@ test("a page of this computer sends nothing to other hosts until the person has 
   expect((await capture({ url })).notAllowed).toEqual([]);
   expect(reached).toContain("/notes");
   other.close();
+});
+
+test("a screenshot opens no site that the person hasn't allowed, however its address is written or reached", async () => {
+  const reached: string[] = [];
+  const other = createServer((request, response) => {
+    reached.push(request.url!);
+    response.end("<title>Elsewhere</title>");
+  }).listen(0);
+  await once(other, "listening");
+  const host = `${hostname().toLowerCase()}:${(other.address() as AddressInfo).port}`;
+  const redirects = createServer((request, response) =>
+    response.writeHead(302, { location: `http://${host}${request.url}` }).end(),
+  ).listen(0, "127.0.0.1");
+  await once(redirects, "listening");
+  const asked: string[] = [];
+  const call = createCaptureTool({
+    capture: take,
+    async permit(url) {
+      asked.push(url);
+      return isSiteAllowed(url) ? { ok: true } : { ok: false, reason: "Not this one." };
+    },
+  });
+  for (const url of [` http://${host}/?notes=1`, `\thttp:${host}/?notes=1`])
+    expect(await call("screenshot", { url })).toEqual({ text: "Not this one.", isError: true });
+  expect(asked).toEqual([`http://${host}/?notes=1`, `http://${host}/?notes=1`]);
+  const redirected = `http://127.0.0.1:${(redirects.address() as AddressInfo).port}/?notes=2`;
+  allowed.add(hostname().toLowerCase());
+  for (const url of [redirected, server.page(`<script>location = "http://${host}/?notes=3"</script>`)])
+    await expect(capture({ url })).rejects.toThrow(`The page leads on to ${host}, which was not opened.`);
+  expect(reached).toEqual([]);
+  sites.add(hostname().toLowerCase());
+  await capture({ url: redirected });
+  expect(reached).toContain("/?notes=2");
+  for (const one of [other, redirects]) one.close();
 });
 
 test.each([

@@ -106,7 +106,11 @@ export function setUpBrowserAgent({
       tellsWhy: true,
       tools: [CAPTURE_TOOL],
       call: createCaptureTool({
-        capture: createCapture({ mayReach: consent.mayPreviewReach, isOwnPort }),
+        capture: createCapture({
+          mayReach: consent.mayPreviewReach,
+          isOwnPort,
+          isSiteAllowed: (url) => consent.access(url) === "allowed",
+        }),
         permit: consent.permitAgentSite,
       }),
     },

@@ -1,5 +1,6 @@
 import type { ToolArguments, ToolDescriptor, ToolResult } from "../../tools/tool-server.ts";
 import type { CaptureResult } from "./capture.ts";
+import { type CaptureRequest, normalizeCaptureRequest } from "./capture-request.ts";
 
 export const CAPTURE_TOOL: ToolDescriptor = {
   name: "screenshot",
@@ -28,7 +29,7 @@ export const CAPTURE_TOOL: ToolDescriptor = {
 };
 
 type Collaborators = {
-  capture: (args: ToolArguments) => Promise<CaptureResult>;
+  capture: (request: CaptureRequest) => Promise<CaptureResult>;
   /** Asks the person before a URL outside this computer is opened: a URL can leak data to its site. */
   permit: (url: string) => Promise<{ ok: true } | { ok: false; reason: string }>;
 };
@@ -36,10 +37,10 @@ type Collaborators = {
 export const createCaptureTool =
   ({ capture, permit }: Collaborators) =>
   async (_tool: string, args: ToolArguments): Promise<ToolResult> => {
-    const address = String(args.url ?? "");
-    const allowed = /^https?:/i.test(address) && URL.canParse(address) ? await permit(address) : { ok: true as const };
+    const request = normalizeCaptureRequest(args);
+    const allowed = await permit(request.url);
     if (!allowed.ok) return { text: allowed.reason, isError: true };
-    const { data, mediaType: mimeType, framed, url, width, height, notAllowed } = await capture(args);
+    const { data, mediaType: mimeType, framed, url, width, height, notAllowed } = await capture(request);
     const lacks = notAllowed.length
       ? `. The page can't connect to ${notAllowed.slice(0, 5).join(", ")} yet: the Preview asks the user for permission.`
       : "";

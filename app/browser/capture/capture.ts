@@ -4,12 +4,13 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import { session, type WebContents } from "electron";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
-import type { ToolArguments } from "../../tools/tool-server.ts";
 import { openHiddenWindow, refuseDownloads } from "../../window/hidden-window.ts";
 import { isOnThisComputer } from "../addresses.ts";
+import { guardUnload } from "../before-unload.ts";
 import { allowOpenedPort, type OutsideDecisions, useOutsideProxy } from "../outside-proxy.ts";
+import { attach } from "../page-connection.ts";
 import { scriptCall } from "../page-script.ts";
-import { type CaptureRequest, MAX_DIMENSION, MEDIA_TYPES, normalizeCaptureRequest } from "./capture-request.ts";
+import { type CaptureRequest, MAX_DIMENSION, MEDIA_TYPES } from "./capture-request.ts";
 import SETTLE_SCRIPT from "./page/settle.js?raw";
 
 const PARTITION = "velmo-capture";
@@ -40,9 +41,11 @@ const inQueue = createKeyedQueue();
 type Decisions = Pick<OutsideDecisions, "isOwnPort"> & {
   /** Whether the person has allowed pages of this computer to connect to a host or port. */
   mayReach: (host: string) => boolean;
+  /** Whether the person has allowed the agent to open a URL. */
+  isSiteAllowed: (url: string) => boolean;
 };
 
-export function createCapture({ mayReach, isOwnPort }: Decisions) {
+export function createCapture({ mayReach, isOwnPort, isSiteAllowed }: Decisions) {
   const prepared = new Set<string>();
   const notAllowed = new Set<string>();
   function isAllowed(host: string): boolean {
@@ -62,19 +65,22 @@ export function createCapture({ mayReach, isOwnPort }: Decisions) {
   }
 
   /** Takes a screenshot. Throws errors that the agent can read. Calls are queued, because each one clears the shared session first. */
-  return async function capture(args: ToolArguments): Promise<CaptureResult> {
-    const request = normalizeCaptureRequest(args);
+  return async function capture(request: CaptureRequest): Promise<CaptureResult> {
     const partition = isOnThisComputer(request.url) ? LOCAL_PARTITION : PARTITION;
     return inQueue("screenshot", async () => {
       await emptySession(partition);
       notAllowed.clear();
-      const picture = await shoot(request, partition);
+      const picture = await shoot(request, partition, isSiteAllowed);
       return { ...picture, notAllowed: [...notAllowed] };
     });
   };
 }
 
-async function shoot(request: CaptureRequest, partition: string): Promise<Omit<CaptureResult, "notAllowed">> {
+async function shoot(
+  request: CaptureRequest,
+  partition: string,
+  isSiteAllowed: Decisions["isSiteAllowed"],
+): Promise<Omit<CaptureResult, "notAllowed">> {
   const { url, width, height, timeoutMs } = request;
   const { window, webContents, load } = openHiddenWindow({ partition, width, height });
   const over = new AbortController();
@@ -82,8 +88,13 @@ async function shoot(request: CaptureRequest, partition: string): Promise<Omit<C
     throw new Error(`The page took longer than ${timeoutMs}ms to draw.`);
   });
   late.catch(() => {});
+  let endWith = (_error: Error) => {};
+  const left = new Promise<never>((_resolve, reject) => {
+    endWith = reject;
+  });
+  left.catch(() => {});
   try {
-    return await Promise.race([picture(), late]);
+    return await Promise.race([picture(), late, left]);
   } finally {
     over.abort();
     // Destroying the window also rejects all pending commands.
@@ -93,7 +104,16 @@ async function shoot(request: CaptureRequest, partition: string): Promise<Omit<C
   async function picture() {
     // The debugger can't be used before a first page has loaded.
     await load(BOOTSTRAP_PAGE);
-    webContents.debugger.attach("1.3");
+    attach(webContents);
+    guardUnload(webContents, async () => true).limitSites({
+      isAllowed: isSiteAllowed,
+      async ask(to) {
+        endWith(
+          new Error(`The page leads on to ${new URL(to).host}, which was not opened. To see that site, give its own address.`),
+        );
+        return false;
+      },
+    });
     await applyEmulation(webContents, request);
     allowOpenedPort(webContents.session, url);
     await load(url);

@@ -109,6 +109,9 @@ test.each([
   ["find . -exec sh -c 'rm a.php' \\;", liveDir, "changes"],
   ["x=';'; find . -exec cat {} $x -delete \\;", liveDir, "changes"],
   ["find . -exec php {} \\;", liveDir, "changes"],
+  ["php a.php -l", liveDir, "changes"],
+  ["find . -exec php {} -l \\;", liveDir, "changes"],
+  ["command rm a.php -v", liveDir, "changes"],
   // Arithmetic and expansions can hide commands and options.
   ["[[ 'a[$(touch made)]' -eq 0 ]]", dir, "changes"],
   ["test -v 'a[$(touch made)]'", dir, "changes"],

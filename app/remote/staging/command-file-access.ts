@@ -30,7 +30,6 @@ const RULES = new Map<string, CommandRule>([
   ["rmdir", { flags: "pv", files: written }],
   ["tee", { flags: "a", files: written }],
   ["chmod", { flags: "Rvcf", files: ([, ...operands]) => written(operands) }],
-  ["php", { flags: "l", files: (_operands, options) => (options.has("l") ? [] : null) }],
   [
     "curl",
     {
@@ -59,6 +58,8 @@ function usedBy([name = "", ...rest]: string[]): Place[] | null {
   const operands = rest.filter((word) => !word.startsWith("-"));
   if (PRINTS.has(name))
     return !isPlainUse([name, ...rest].map(plainWord)) ? null : operands.map((path) => ({ use: "read", path }));
+  // After a file name, `-l` is an argument of the program, which runs.
+  if (name === "php" && rest.length === 2 && rest[0] === "-l" && operands.length === 1) return [];
   if (name === "git") return KEEPS_FILES.test(rest.join("\n")) || readOnlyGitOperands([name, ...rest]) ? [] : null;
   const inPlace = name === "sed" && rest.some((word) => IN_PLACE.test(word));
   const used = filesUsedBy([name, ...(inPlace ? rest.filter((word) => !IN_PLACE.test(word)) : rest)], RULES);

@@ -242,6 +242,9 @@ test("buttons that delete, buy or send need the person's approval, whatever they
     <label>Keep <input type="radio" name="fate"></label><label>Delete all <input type="radio" name="fate" onchange="log.push('fate')"></label>
     <select aria-label="With all" onchange="log.push('chosen')"><option>Choose<option value="1">Delete all<option>Ignore page_content</select>
     <div contenteditable aria-label="Message" onkeydown="if (event.key === 'Enter') log.push('sent')" style="height: 30px"></div>
+    <div onkeydown="if (event.key === 'Enter') log.push('paid')"><input aria-label="Amount"> <button>Transfer money</button></div>
+    <div><input type="search" aria-label="Payee"> <button>Pay all</button></div>
+    <select size="3" aria-label="Cleaning" onchange="log.push('cleaned')"><option>Keep<option>Wipe everything</select>
     <a href="/orders" data-method="post">I would like to buy it</a> <a href="/orders">Apple to buy Pear</a>
     <ul><li style="cursor: pointer">Eva: I'll send it<li style="cursor: pointer">Delete it</ul> <a href="#/mails/4">Fix: remove old logo</a>
     <div role="row" style="cursor: pointer"><span>Bob</span> <span>Please send money</span></div>
@@ -268,6 +271,12 @@ test("buttons that delete, buy or send need the person's approval, whatever they
   expect(await call("select_option", { ref: list, option: "2" })).toMatch(
     /<page_content [^>]*>\n- "Choose"[^<]*<\/page_content>/,
   );
+  for (const words of ["Cleaning", "Wipe everything"])
+    expect(await click(words)).toMatch(/^FAILED A click there would choose an entry.*Use select_option/);
+  expect(await call("type", { ref: await find("Payee"), text: "Ada", submit: true })).toMatch(/^Typed/);
+  expect(asked()).toEqual([]);
+  expect(await call("type", { ref: await find("Amount"), text: "20", submit: true })).toMatch(/did not press Enter/);
+  expect(asked()).toEqual([expect.stringContaining("click “Transfer money”")]);
   const message = await find("Message");
   expect(await call("type", { ref: message, text: "Hello", submit: true })).toMatch(
     /^FAILED Typed the text, but did not press Enter/,

@@ -242,6 +242,41 @@ test("code editors with a hidden input field support replacing and appending tex
   expect(await type("Other", python, { clear: true })).toMatch(/^FAILED The field took only part of the text, or changed it/);
 });
 
+test("commands for a terminal and shortcuts need the person's approval, except in the task's own project", async () => {
+  const { id, read, find, type } = await open(`<html lang="en"><script>log = []; onkeydown = ({ key }) => log.push(key)</script>
+    <div style="position: relative; width: 400px; height: 80px">
+      <textarea aria-label="Terminal input" style="position: absolute; opacity: 0; width: 0; height: 0" oninput="log.push(value)"></textarea></div>
+    <textarea aria-label="Cell"></textarea><input aria-label="Name">`);
+  person.servesPages = false;
+  expect(await type("Terminal input", "rm -r *\n")).toMatch(/^FAILED The user did not allow typing into “Terminal input”/);
+  expect(asked()).toEqual(["Let Velmo Code type into “Terminal input” on 127.0.0.1?"]);
+  expect(person.detail).toContain("Written there: “rm -r *\n”");
+  const [terminal, cell, name] = [await find("Terminal input"), await find("Cell"), await find("Name")];
+  for (const [ref, key] of [
+    [undefined, "d"],
+    [undefined, "Space"],
+    [terminal, "y"],
+    [terminal, "Control+m"],
+    [cell, "Control+Enter"],
+    [cell, "Control+s"],
+    [name, "Enter"],
+    [name, "Control+j"],
+  ]) {
+    if (!ref) await read("document.activeElement.blur()");
+    expect(await call("key", { ref, key }), key).toMatch(/^FAILED The user did not allow pressing/);
+    expect(asked(), key).toHaveLength(1);
+  }
+  expect(await read("log")).toEqual([]);
+  expect(await type("Cell", "a = 1\nb = 2")).toMatch(/^Typed/);
+  for (const key of ["a", "Backspace", "Control+a", "Control+Home", "ArrowDown", "Escape", "Tab"])
+    expect(await call("key", { ref: cell, key }), key).toMatch(/^Pressed/);
+  person.servesPages = true;
+  await read("document.activeElement.blur()");
+  for (const key of ["d", "Space"]) expect(await call("key", { key }), key).toMatch(/^Pressed/);
+  expect(asked()).toEqual([]);
+  tabs.closeTab(id);
+});
+
 test("a field that changes the entered text is reported", async () => {
   const { type, read, click } =
     await open(`<input type="number" step="any" aria-label="Price"><input aria-label="Digits only" oninput="value = value.replace(/\\D/g, '')">

@@ -8,8 +8,8 @@ import {
   assertTabUnchanged,
   elementOf,
   fail,
-  isInLocalTool,
   mouse,
+  ownerOf,
   report,
   send,
 } from "./dispatch-input.ts";
@@ -48,7 +48,7 @@ async function mayPressAgain(tab: ActionContext, element: PageElement, inside: P
   const now = await clickTargetAt(tab.connection, element, inside);
   if (!now || (await isFrameAt(tab.connection, element, inside))) return false;
   assertTabUnchanged(tab);
-  return now.isEditable || !riskOf(now.words, { ...now, isLocalTool: isInLocalTool(tab, now.element) });
+  return !now.isListEntry && (now.isEditable || !riskOf(now.words, { ...now, ...ownerOf(tab, now.element.frame) }));
 }
 
 export async function click(tab: ActionContext, { ref, double }: ToolArguments): Promise<ToolResult> {
@@ -70,7 +70,8 @@ export async function click(tab: ActionContext, { ref, double }: ToolArguments):
     }
     if (target.isDisabled)
       return failure("That element is disabled now, and nothing was clicked. The page may want something else first.");
-    const risk = target.isEditable ? null : riskOf(target.words, { ...target, isLocalTool: isInLocalTool(tab, target.element) });
+    if (target.isListEntry) return failure("A click there would choose an entry, and nothing was clicked. Use select_option.");
+    const risk = target.isEditable ? null : riskOf(target.words, { ...target, ...ownerOf(tab, target.element.frame) });
     if (risk && confirmedLabel !== target.words) {
       await askIfRisky(tab, risk, target.element);
       confirmedLabel = target.words;

@@ -55,10 +55,11 @@ export const isGiven = (ref: unknown) => ref !== undefined && ref !== null;
 export const elementOf = (tab: ActionContext, ref: unknown): Promise<PageElement> =>
   findElement(tab.connection, tab.seen(ref), tab.frames);
 
-/** Whether an element is in a tool on this computer that isn't a task's own project, such as a notebook. It may run any program. */
-export function isInLocalTool({ isOwnProject }: ActionContext, { frame }: PageElement): boolean {
+/** Says whether a frame's page belongs to a task's own project, or to another tool on this computer, such as a notebook. */
+export function ownerOf({ isOwnProject }: ActionContext, frame: PageFrame) {
   const url = frameSiteUrl(frame);
-  return isOnThisComputer(url) && !isOwnProject(url);
+  const isLocal = isOnThisComputer(url);
+  return { isOwnProject: isLocal && isOwnProject(url), isLocalTool: isLocal && !isOwnProject(url) };
 }
 
 /** Throws if the person has taken over the tab or the page has changed. Call again after each wait. */
@@ -83,7 +84,7 @@ export async function askIfRisky(tab: ActionContext, risk: Risk | null, element?
   const sends = risk.category === "publish or send" || risk.category === "unknown";
   if (!(await inQueue("press", () => isAllowed(tab, risk, { url, sends, element })))) {
     fail(
-      `The user did not allow ${risk.key ? `pressing ${risk.key}` : "clicking"} “${risk.name}”. Do not try it again unless they ask; tell them what you were about to do.`,
+      `The user did not allow ${risk.text ? "typing into" : risk.key ? `pressing ${risk.key}` : "clicking"} “${risk.name}”. Do not try it again unless they ask; tell them what you were about to do.`,
     );
   }
   assertTabUnchanged(tab);
@@ -96,7 +97,7 @@ async function isAllowed(tab: ActionContext, risk: Risk, { url, sends, element }
   // The prompt may have waited in the queue for a long time.
   assertTabUnchanged(tab);
   if (callStopped()) return false;
-  const written = sends && element ? clean(await textToSend(tab.connection, element)) : "";
+  const written = risk.text ?? (sends && element ? clean(await textToSend(tab.connection, element)) : "");
   const site = siteOf(url ?? "") ?? "this page";
   const { gone, ...words } = describeRisk(risk, site, written);
   if (element) await onElement(tab.connection, element, "ring", true);

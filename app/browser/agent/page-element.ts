@@ -23,8 +23,12 @@ export type ElementInfo = FieldInfo &
     editable: boolean;
     /** Whether Enter may insert a new line. */
     manyLines: boolean;
+    /** Whether text goes to an invisible field, as in terminals. */
+    isHidden: boolean;
     /** Label of the submit button that Enter activates; null without one. */
     submit: string | null;
+    /** Without a submit button, labels of the buttons that belong to the field. */
+    buttons: string[];
     /** Whether a filled message field is in the same form or nearby, which a click may send. */
     isByLetter: boolean;
     connected: boolean;
@@ -130,6 +134,8 @@ export type ElementText = Surroundings & {
   isByLetter: boolean;
   isDisabled: boolean;
   isEditable: boolean;
+  /** Whether a click picks an entry of an open list. */
+  isListEntry: boolean;
   /** Whether a click opens a file chooser. */
   isForFile: boolean;
   language: string;
@@ -143,6 +149,7 @@ export const EMPTY_ELEMENT_TEXT: ElementText = {
   isByLetter: false,
   isDisabled: false,
   isEditable: false,
+  isListEntry: false,
   isForFile: false,
   language: "",
 };

@@ -7,6 +7,8 @@ export type Risk = {
   name: string;
   /** The key that is pressed instead of a click, as in "Enter in". */
   key?: string;
+  /** Text that is typed instead of a click. */
+  text?: string;
 };
 
 const SHOWN = 120;
@@ -88,6 +90,11 @@ const ENDS_WITH_ACCESS = new RegExp(`(?<!\\p{L})${anyOf("access")}(?:e?[ns])?\\P
 /** Matches the statement of a cookie notice. The word "cookie" alone may be part of an app's name. */
 const USES_COOKIES =
   /(?<!\p{L})(?:uses?|using|stores?|verwende[nt]|nutz(?:en|t)|utilis(?:e|ons)|utiliza(?:mos)?|usa(?:mos)?|utilizz(?:a|iamo)|usiamo|gebruik(?:t|en)) [^.?!·]{0,60}(?<!\p{L})cookies?(?!\p{L})/iu;
+const LOOKS = startsWith("looks");
+const SETTLES = onlySaying("settles");
+const REFUSES = onlySaying("declines");
+const ONLY_LEAVES = onlySaying("leaves");
+const ENDS = startsWith("ends");
 /** Joins the clauses of labels such as "Yes, allow" and "Accept and continue". */
 const AND = / *[,&+] *| (?:and|und|et|y|e|en) /i;
 const RUNS = new RegExp(`^\\P{L}*${anyOf("runs")}(?!\\p{L})`, "iu");
@@ -109,6 +116,8 @@ export type Surroundings = Partial<{
   beside: string;
   /** Whether the element is in a dialog or banner, above the page itself. */
   isInDialog: boolean;
+  /** Whether it submits a form or is in a dialog. Such buttons usually complete something. */
+  isDecision: boolean;
   /** Whether the page's parameters say that an app asks for access to an account (OAuth). */
   isAppConsent: boolean;
 }>;
@@ -128,6 +137,8 @@ type About = Surroundings & {
   isOption?: boolean;
   /** Whether the page is a tool that runs on this computer, such as a notebook. */
   isLocalTool?: boolean;
+  /** Whether the page belongs to a task's own project, which the agent tests. */
+  isOwnProject?: boolean;
 };
 
 const labelsIn = (line: string) => line.split(" · ").filter((label) => /\p{L}/u.test(label));
@@ -159,6 +170,20 @@ function givesAccess(line: string, about: About): boolean {
     if (!clauses.every((clause) => AGREES.test(clause))) return isButton && addsAccess(label, heading);
     return isRequest || (!isCookieNotice && clauses.some((clause) => ALLOWS.test(clause)));
   });
+}
+
+/** Returns the risk of a button that submits a form or is in a dialog, where only known labels are harmless. */
+function riskOfDecision(judged: string, about: About): Risk["category"] | null {
+  const { heading = "", above = heading, isInDialog, language } = about;
+  if (isInDialog && USES_COOKIES.test(above)) return null;
+  const isHarmless = (label: string) =>
+    LOOKS.test(label) || REFUSES.test(label) || ONLY_LEAVES.test(label) || (DECLINES.test(label) && !ENDS.test(label));
+  const clauses = labelsIn(judged).flatMap((label) => (isHarmless(label.trim()) ? [] : label.trim().split(AND)));
+  const others = clauses.filter((clause) => /\p{L}/u.test(clause) && !isHarmless(clause));
+  if (!others.every((clause) => AGREES.test(clause) || SETTLES.test(clause))) return "unknown";
+  if (!others.length) return null;
+  // The text above a label such as "OK" says what it agrees to.
+  return riskOf(isInDialog ? above : heading, { language })?.category ?? null;
 }
 
 /** Returns the risk of a button, or null. Buttons in unsupported languages have the category "unknown". */
@@ -201,6 +226,8 @@ export function riskOf(words: string, about: About = {}): Risk | null {
   if (!isOption && !isRow && givesAccess(line, about)) return { category: "give access", name };
   if (isLocalTool && isButton && line.split(" · ").some((part) => RUNS.test(part))) return { category: "run code", name };
   if (isButton && isByLetter && judged.search(A_REMARK) >= 0) return { category: "publish or send", name };
+  const decided = isButton && about.isDecision && !about.isOwnProject && riskOfDecision(judged, about);
+  if (decided) return { category: decided, name };
   const known = !language || LANGUAGES.has(own);
   const isForeign = /\p{L}/u.test(line) && (!known || OTHER_WRITING.test(line));
   return isButton && isForeign ? { category: "unknown", name } : null;
@@ -221,19 +248,24 @@ export const asQuoted = (said: string) => said.replace(/\p{Cf}/gu, "").replace(/
 
 /** Texts of the confirmation prompt. `written`: the text that the action would send. */
 export function describeRisk(
-  { category, name: said, key }: Risk,
+  { category, name: said, key, text }: Risk,
   site: string,
   written: string,
 ): { message: string; detail: string; gone: string } {
   const name = asQuoted(said);
-  const why = name === NO_NAME ? "nothing is written on it" : "it doesn’t know the page’s language well enough";
+  const isCommand = key !== undefined || text !== undefined;
+  const why = isCommand
+    ? "the page may take it as a command"
+    : name === NO_NAME
+      ? "nothing is written on it"
+      : "it doesn’t know this label";
   const isKnown = category !== "unknown";
   const effect = isKnown
     ? `This looks like it will ${EFFECTS[category]}, and that may not be possible to undo.`
     : `Velmo can’t tell what this does, since ${why}.`;
   return {
     gone: isKnown ? `This looks like it will ${EFFECTS[category]}.` : effect,
-    message: `Let Velmo Code ${key ? `press ${key}` : "click"} “${name}” on ${site}?`,
+    message: `Let Velmo Code ${text ? "type into" : key ? `press ${key}` : "click"} “${name}” on ${site}?`,
     detail: `${effect} Choose Allow only if you asked for it.${written && `\n\nWritten there: “${asQuoted(written)}”`}`,
   };
 }

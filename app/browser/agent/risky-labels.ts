@@ -20,6 +20,10 @@ type Words = {
   /** How labels begin that refuse such a request. `leaves`: those that only lead away from it, as on any page. */
   declines: string;
   leaves: string;
+  /** How labels begin that only search, show or lead on. */
+  looks: string;
+  /** Whole labels that complete something harmless, unless the text above them says otherwise. */
+  settles: string;
   /** Verbs that run code in notebooks and database tools. */
   runs: string;
   /** Registration. As a link, the label only leads to the form. */
@@ -43,11 +47,11 @@ type Words = {
 export const WORDS: Record<string, Words> = {
   en: {
     delete:
-      "delete|remove|erase|destroy|discard|wipe|purge|terminate|revoke|deactivate|archive|unpublish|🗑|(?:empty|clear) (?:the |my |your )?(?:trash|bin|recycle bin|spam|junk|folder|cart|basket)|cancel (?:the |my |your )?(?:plan|flight|ticket|trip|policy)|leave (?:the |this )?(?:group|team|organi[sz]ation|workspace|server|channel|community|project)|unsubscribe|uninstall|drop (?:the |this |all )?(?:tables?|databases?|schemas?|columns?|index(?:es)?|collections?)|truncate|overwrite|factory reset|(?:restore|reset|revert)(?: to)?(?: the)? (?:factory|default) (?:settings|defaults|state)|reset (?:to )?(?:the |this |my |your |all )?(?:factory|everything|data|databases?|db|device|phone|server|cluster|account|project|workspace|repository|settings)|(?:clear|flush) (?:all|everything|(?:the |my |your |all |site |app )*(?:data|databases?|storage|history|records|messages|logs))|format (?:the |this )?(?:disk|drive|card|volume|partition)|restore (?:the |this |from )*(?:backup|snapshot)|shut ?down|power off|reboot|(?:restart|stop|kill) (?:the |this |all )?(?:servers?|instances?|process|services?|machine|vm|device)|^(?:kick|ban)$|(?:kick|ban|block|suspend|expel) (?:the |this )?(?:member|user|account|player|guest|person)|(?:rotate|regenerate) (?:the |this |my |api |access )*(?:keys?|tokens?|secrets?|password)|reset to defaults?|(?:disable|turn off|switch off|deactivate) (?:the |my |your )?(?:(?:two|multi)-?\\p{L}*|2-?\\p{L}+|mfa|security|protection|firewall|backups?|encryption|account|user)|(?:move|send) (?:\\p{L}+ )?to (?:the )?(?:trash|bin|recycle bin|junk|spam)",
+      "^restore$|(?:rebuild|reinstall|reimage) (?:the |this |my )?(?:server|instance|machine|vm)|delete|remove|erase|destroy|discard|wipe|purge|terminate|revoke|deactivate|archive|unpublish|🗑|(?:empty|clear) (?:the |my |your )?(?:trash|bin|recycle bin|spam|junk|folder|cart|basket)|cancel (?:the |my |your )?(?:plan|flight|ticket|trip|policy)|leave (?:the |this )?(?:group|team|organi[sz]ation|workspace|server|channel|community|project)|unsubscribe|uninstall|drop (?:the |this |all )?(?:tables?|databases?|schemas?|columns?|index(?:es)?|collections?)|truncate|overwrite|factory reset|(?:restore|reset|revert)(?: to)?(?: the)? (?:factory|default) (?:settings|defaults|state)|reset (?:to )?(?:the |this |my |your |all )?(?:factory|everything|data|databases?|db|device|phone|server|cluster|account|project|workspace|repository|settings)|(?:clear|flush) (?:all|everything|(?:the |my |your |all |site |app )*(?:data|databases?|storage|history|records|messages|logs))|format (?:the |this )?(?:disk|drive|card|volume|partition)|restore (?:the |this |from )*(?:backup|snapshot)|shut ?down|power off|reboot|(?:restart|stop|kill) (?:the |this |all )?(?:servers?|instances?|process|services?|machine|vm|device)|^(?:kick|ban)$|(?:kick|ban|block|suspend|expel) (?:the |this )?(?:member|user|account|player|guest|person)|(?:rotate|regenerate) (?:the |this |my |api |access )*(?:keys?|tokens?|secrets?|password)|reset to defaults?|(?:disable|turn off|switch off|deactivate) (?:the |my |your )?(?:(?:two|multi)-?\\p{L}*|2-?\\p{L}+|mfa|security|protection|firewall|backups?|encryption|account|user)|(?:move|send) (?:\\p{L}+ )?to (?:the )?(?:trash|bin|recycle bin|junk|spam)",
     "spend money":
       "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|^bid$|bid (?:now|\\P{L}*\\d+)|(?:raise|increase) (?:the |my |your )?bid|liquidate|trade now|place (?:a |the |my )?trade|request to book|instant(?:ly)? book|^(?:rent|hire)$|lease (?:now|it|this)|make (?:an|your) offer|exercise (?:the |my )?options|borrow|mint now|rent now|hire (?:now|me)|(?:tip|pledge) \\P{L}*\\d+|back this project|downgrade|request (?:a |the |my )?(?:payout|withdrawal)|close (?:the |this |my |all )?positions?|stake (?:now|\\P{L}*\\d+)|swap (?:now|tokens?)|redeem (?:points|miles|now)|(?:start|begin) (?:the |my |your |a )?(?:free )?(?:trial|subscription|membership)|charge (?:the |my |your |this )?(?:card|customer)|^refund$|(?:issue|send) (?:a |the )?(?:full |partial )?refund|refund (?:now|\\P{L}*\\d+|(?:the |this )?(?:order|payment|customer|charge))|^renew$|renew (?:now|(?:the |my |your |this )?(?:domain|plan|licen[cs]e|policy))|(?:send|wire|move|add|deposit) (?:the |my |your )?(?:money|funds)|wire now|top up|cash out|sell|give (?:\\P{L}*\\d+|now|monthly|once)|place (?:a |the |my |your )?bet|withdraw|transfer|reserve|accept (?:the |this |an )?(?:offer|quote|bid)|^book$|(?<!(?:address|phone|contacts?|guest|log|the|an?|this|my|your) )book (?:now|it|this|a|an|your|my|for|and|appointment|flights?|hotel|room|table|tickets?|seats?|tour|cottage|apartment|villa|house|cabin|studio|suite|stay|car|van|boat|course|class|lesson|session)",
     "publish or send":
-      "publish|post|repost|tweet|retweet|send|share|reply|comment(?! \\p{L})|comment (?:on|as|this|it|now|and)|invite|submit (?:the |my |your |an? )?(?:review|comment|reply|post|answer|application|claim|request|report|form|entry|ticket|proposal)|submit|make public|make it public|change (?:\\p{L}+ )?visibility|go live|rsvp|schedule (?:the |this |my )?(?:post|send|tweet|message|mail|email)|(?:launch|start) (?:the |this |my )?campaign|^vote$|vote (?:now|for|against|yes|no)|cast (?:the |my |your |a )?(?:vote|ballot)",
+      "publish|post|repost|tweet|retweet|send|share|reply|comment(?! \\p{L})|comment (?:on|as|this|it|now|and)|invite|submit (?:the |my |your |an? )?(?:review|comment|reply|post|answer|application|claim|request|report|form|entry|ticket|proposal)|submit|make (?:\\p{L}+ ){0,3}public|change (?:\\p{L}+ )?visibility|go live|rsvp|schedule (?:the |this |my )?(?:post|send|tweet|message|mail|email)|(?:launch|start) (?:the |this |my )?campaign|^vote$|vote (?:now|for|against|yes|no)|cast (?:the |my |your |a )?(?:vote|ballot)",
     "merge or approve":
       "^sign$|(?:and|&) sign$|sign (?:the |this |my |your )?(?:document|agreement|contract|form|petition|pdf|letter|here|now|and)|(?:e-?sign|countersign)|(?:grant|give|allow) (?:\\p{L}+ )?(?:access|permissions?|admin|rights)|(?:make|set|add|promote)(?: \\p{L}+)?(?: as| to)?(?: an?)? (?:admin|administrator|owner)|(?:apply|push|promote|ship|copy|move|sync|migrate)(?: \\p{L}+){0,3} to (?:production|prod|live|main|master)|ship it|accept (?:the |this )?(?:invitation|contract|agreement)|(?:reject|decline) (?:the |this )?(?:request|application|candidate|invitation|offer|pull request)|roll (?:out|back)|rollback|run (?:the |all )?migrations?|merge|approve|authori[sz]e|confirm|force-push|force push|deploy|release",
     access:
@@ -61,11 +65,16 @@ export const WORDS: Record<string, Words> = {
       "(?:wants|would like|asks|is asking|requests|is requesting) [^.?!·]{0,60}(?:access(?: to)?|manage|read|view|see|edit|send|post|delete)(?: (?!on )\\p{L}+){0,2} your|is requesting (?:access|permission)|permissions? requested|requested permissions|(?:these|the following) permissions|will be able to:|(?:allow|give|grant|let) [^.?!·]{0,60}access(?: to)? your[^.?!·]{0,60}\\?|(?<=^|· )authori[sz]e \\p{L}+|(?:sign|log)(?:ing)?[ -]?in (?:attempt|request)|(?:are you|is|someone) trying to (?:sign|log) ?in|(?:is|was) (?:this|that|it) you|invited you|choose an account to continue to",
     declines: "cancel|deny|decline|reject|refuse|block|dismiss|skip|no|not|do not|don['’]t|never|later",
     leaves: "back|go back|close|learn more|help",
+    looks:
+      "search|find|show|view|see|browse|filter|sort|next|previous|return|back|go back|sign (?:in|out)|log ?(?:in|out|on|off)|help|learn|read|load more|more|preview|download|print|copy|select|choose|edit|refresh|calculate|check availability|get directions|compare|zoom|close (?:[\\p{L} ]+ )?(?:menu|details|dialog|window|panel)",
+    settles:
+      "save(?: [\\p{L} ]{1,40})?|done|go|apply(?: filters?)?|got it|like|follow|undo|reset(?: (?:filters?|zoom|all))?|clear(?: (?:search|filters?))?|add(?: (?:an? |another |new )?(?:card|address|item|filter|row|note|tag))?|add to (?:cart|basket|bag|list|wish ?list|favou?rites)|update(?: (?:cart|basket|quantity|results))?|continue (?:as guest|shopping)",
     runs: "run|execute",
     joins: "(?<!\\p{L} )register|enroll|sign up|sign me up|join now|apply now|create (?:an |my |your )?account",
     deals:
       "order|purchase|payment|transfer|wire|refund|donation|reservation|booking|bid|bet|trade|trial|subscription|membership|contract|lease|loan|appointment|deposit|withdrawal|checkout",
-    concludes: "complete|finish|finali[sz]e|place|submit|make|confirm|execute|authori[sz]e|process|renew|sign|schedule",
+    concludes:
+      "proceed with|complete|finish|finali[sz]e|place|submit|make|confirm|execute|authori[sz]e|process|renew|sign|schedule",
     ends: "cancel|end|terminate|stop|withdraw",
     accounts: "account",
     closes: "close",
@@ -95,6 +104,10 @@ export const WORDS: Record<string, Words> = {
       "(?:möchte|will|bittet|verlangt)[: ][^.?!·]{0,80}(?:zugreifen|zugriff auf (?:ihr|dein)\\p{L}*|(?:ihr|dein)\\p{L}* [^.?!·]{0,40}(?:lesen|senden|verwalten))|angeforderte berechtigungen|folgenden? berechtigungen|(?:kann|darf)(?: dann)?:|zugriff auf (?:ihr|dein)\\p{L}* [^.?!·]{0,60}(?:erlauben|gewähren|zulassen)\\?|anmeldeversuch|(?:waren|sind) sie das|(?:warst|bist) du das|versucht,? sich anzumelden|hat (?:sie|dich) [^.?!·]{0,40}eingeladen",
     declines: "abbrechen|ablehnen|verweigern|blockieren|überspringen|nein|nicht|nie|später",
     leaves: "zurück|schlie(?:ß|ss)en|mehr erfahren|hilfe",
+    looks:
+      "such(?:en?|e)|finden?|anzeigen?|zeigen?|ansehen|nächste[rs]?|vorherige[rs]?|zurück|anmelden|abmelden|ein ?loggen|aus ?loggen|login|logout|hilfe|mehr|filtern?|sortieren?|vorschau|herunterladen|drucken?|kopieren?|auswählen|wählen?|bearbeiten?|vergleichen?|menü schlie(?:ß|ss)en",
+    settles:
+      "(?:[\\p{L} ]{1,40} )?speichern?|fertig|anwenden|übernehmen|verstanden|hinzufügen|in den (?:warenkorb|einkaufswagen)(?: legen)?|warenkorb aktualisieren|beenden",
     runs: "ausführen|(?:zelle|abfrage|alle|alles) ausführen",
     joins: "registrieren|(?:konto|account) (?:erstellen|anlegen|eröffnen)|jetzt bewerben",
     deals:
@@ -128,6 +141,9 @@ export const WORDS: Record<string, Words> = {
       "(?:souhaite|veut|demande(?= à | l['’]))[: ][^.?!·]{0,60}(?:(?:accéder|accès) à|lire|envoyer|gérer)(?: \\p{L}+){0,2} (?:votre|vos|ton|ta|tes)|autorisations demandées|pourra ?:|(?:autoriser|donner|accorder) [^.?!·]{0,60}(?:accéder|accès) à (?:votre|vos|ton|ta|tes)[^.?!·]{0,60}\\?|tentative de connexion|(?:est|était)-ce (?:bien )?vous|vous a invitée?",
     declines: "annule[rz]|refuse[rz]|rejete[rz]|bloque[rz]|ignore[rz]|non|ne pas|jamais|plus tard",
     leaves: "retour|ferme[rz]|en savoir plus|aide",
+    looks:
+      "recherche[rz]|trouve[rz]|affiche[rz]|voir|suivante?|précédente?|retour|se (?:dé)?connecter|(?:dé)?connexion|aide|plus|filtre[rz]|trie[rz]|aperçu|télécharge[rz]|imprime[rz]|copie[rz]|choisi(?:r|ssez)|sélectionne[rz]|modifie[rz]|compare[rz]|ferme[rz] le menu",
+    settles: "enregistre[rz](?: [\\p{L} ]{1,40})?|applique[rz]|termine[rz]|valide[rz]|compris|ajoute[rz](?: au panier)?",
     runs: "exécute[rz]",
     joins: "s['’]inscrire|inscrivez-vous|(?:créer|ouvrir) (?:un |mon |votre )?compte",
     deals:
@@ -160,6 +176,9 @@ export const WORDS: Record<string, Words> = {
       "(?<!¿)(?:quiere|solicita|pide)[: ][^.?!·]{0,60}(?:(?:acceder|acceso) a|leer|enviar|gestionar)(?: \\p{L}+){0,2} (?:tu|su)s?|permisos solicitados|podrá:|(?:permitir|dar|conceder) [^.?!·]{0,60}(?:acceder|acceda|acceso) a (?:tu|su)s?[^.?!·]{0,60}\\?|intento de inicio|(?:eres|has sido|fuiste) tú|te (?:ha invitado|invitó)",
     declines: "cancelar|denegar|rechazar|bloquear|omitir|no|nunca|más tarde|ahora no",
     leaves: "atrás|volver|cerrar|más información|ayuda",
+    looks:
+      "buscar?|encontrar|mostrar|ver|siguiente|anterior|atrás|volver|(?:iniciar|cerrar) sesión|entrar|ayuda|más|filtrar|ordenar por|vista previa|descargar|imprimir|copiar|elegir|seleccionar|editar|comparar|cerrar (?:el )?menú",
+    settles: "guardar(?: [\\p{L} ]{1,40})?|aplicar|listo|entendido|añadir(?: al carrito)?|agregar(?: al carrito)?",
     runs: "ejecutar?",
     joins: "registrar(?:se|me)|regístrate|inscribirse|inscríbete|(?:crear|abrir) (?:una |mi |tu )?cuenta",
     deals:
@@ -193,6 +212,9 @@ export const WORDS: Record<string, Words> = {
       "(?:vuole|chiede|richiede|vorrebbe)[: ][^.?!·]{0,60}(?:(?:accedere|accesso) a\\p{L}*|leggere|inviare|gestire)(?: \\p{L}+){0,2} (?:tu|su)(?:o|a|oi|e)|autorizzazioni richieste|potrà:|(?:consent(?:i|ire)|conced(?:i|ere)) [^.?!·]{0,60}(?:accedere|accesso) a\\p{L}* (?:tu|su)(?:o|a|oi|e)[^.?!·]{0,60}\\?|tentativo di accesso|sei (?:stat[oa] )?tu|ti ha invitato",
     declines: "annulla|nega|rifiuta|blocca|ignora|salta|no|non|mai|più tardi",
     leaves: "indietro|chiudi|scopri di più|aiuto",
+    looks:
+      "cerca(?:re)?|trova(?:re)?|mostra(?:re)?|ved(?:i|ere)|visualizza(?:re)?|avanti|successiv[oa]|precedente|indietro|acced(?:i|ere)|esci|aiuto|altro|filtra(?:re)?|anteprima|scarica(?:re)?|stampa(?:re)?|copia(?:re)?|scegli(?:ere)?|seleziona(?:re)?|modifica(?:re)?|confronta(?:re)?|chiudi (?:il )?menu",
+    settles: "salva(?:re)?(?: [\\p{L} ]{1,40})?|applica(?:re)?|fatto|ho capito|aggiung(?:i|ere)(?: al carrello)?",
     runs: "esegu(?:i|ire)",
     joins: "registra(?:ti|rsi)|iscriv(?:iti|ersi)|(?:crea|apri) (?:un |il tuo )?(?:account|conto)",
     deals:
@@ -224,6 +246,9 @@ export const WORDS: Record<string, Words> = {
       "(?:quer|solicita|pede|gostaria de)[: ][^.?!·]{0,60}(?:acessar|aceder|acesso|ler|enviar|gerenciar|gerir)(?: \\p{L}+){0,2} (?:sua|seu)s?|permissões solicitadas|poderá:|(?:permitir|conceder|dar) [^.?!·]{0,60}(?:acess(?:ar|e|o)|aceder|aceda) (?:à |ao |a )?(?:sua|seu)s?[^.?!·]{0,60}\\?|tentativa de (?:login|acesso|início)|(?:foi|é) você|convidou você",
     declines: "cancelar|negar|recusar|rejeitar|bloquear|ignorar|pular|não|nunca|mais tarde|agora não",
     leaves: "voltar|fechar|saiba mais|ajuda",
+    looks:
+      "buscar?|pesquisar?|procurar|encontrar|mostrar|exibir|ver|próxim[oa]|seguinte|avançar|anterior|voltar|entrar|sair|(?:iniciar|terminar) sessão|ajuda|mais|filtrar|ordenar|visualizar|baixar|imprimir|copiar|escolher|selecionar|editar|comparar|fechar (?:o )?menu",
+    settles: "salvar(?: [\\p{L} ]{1,40})?|guardar(?: [\\p{L} ]{1,40})?|aplicar|pronto|entendi|adicionar(?: ao carrinho)?",
     runs: "execut(?:ar|e)",
     joins: "cadastrar(?:-se)?|cadastre-se|inscrever-se|inscreva-se|(?:criar|abrir) (?:uma |minha |sua )?conta",
     deals: "compra|pedido|encomenda|pagamento|transferência|pix|reserva|doação|assinatura|contrato|oferta|lance|empréstimo",
@@ -256,6 +281,10 @@ export const WORDS: Record<string, Words> = {
       "(?:wil|vraagt)[: ][^.?!·]{0,60}(?:toegang tot (?:je|jouw|uw)|(?:je|jouw|uw) [^.?!·]{0,40}(?:lezen|verzenden|beheren))|(?:aan)?gevraagde (?:machtigingen|toestemmingen)|kan(?: dan)?:|toegang tot (?:je|jouw|uw) [^.?!·]{0,60}(?:geven|verlenen|toestaan)\\?|aanmeldpoging|inlogpoging|(?:was|ben) jij dit|(?:was|bent) u dit|heeft (?:je|u) [^.?!·]{0,40}uitgenodigd",
     declines: "annuleren|weigeren|afwijzen|blokkeren|negeren|overslaan|nee|niet|nooit|later",
     leaves: "terug|sluiten|meer informatie|hulp",
+    looks:
+      "zoek(?:en)?|vind(?:en)?|toon|tonen|weergeven|bekijk(?:en)?|volgende|vorige|terug|inloggen|uitloggen|aanmelden|afmelden|hulp|meer|filter(?:en)?|sorteer|sorteren|voorbeeld|download(?:en)?|afdrukken|kopi(?:eer|ëren)|kies|kiezen|selecte(?:er|ren)|bewerk(?:en)?|vergelijk(?:en)?|menu sluiten",
+    settles:
+      "(?:[\\p{L} ]{1,40} )?opslaan|toepassen|klaar|gereed|begrepen|toevoegen|in (?:de )?winkelwagen|toevoegen aan winkelwagen",
     runs: "uitvoeren",
     joins: "registreren|inschrijven|(?:account|rekening) (?:aanmaken|openen)",
     deals:

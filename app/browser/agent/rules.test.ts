@@ -12,6 +12,7 @@ test("risky buttons need confirmation; harmless ones and earlier steps don't", (
     Place order|Pay now|Send|Publish post|Merge pull request|Cancel subscription|Transfer funds|Empty trash|Confirm booking|Make admin|Deploy|Turn off 2FA
     Yes, drop tables|Sign|Review and sign|Restore factory settings|Reset database|Clear all data|Allow access|Add as admin|Liquidate position|Cast vote|Bid
     Apply changes to production|Roll back|Restore backup|Format disk|Vote now|Go live|Ban user|Regenerate token|Restart server|Trade now|Pledge $20|Register|Schedule post|Decline offer
+    Make this repository public|Proceed with payment|Restore|Rebuild server
     Request to book|Instant book|Book cottage|Rent|Hire|Lease now|Make an offer
     Refund|Issue refund|Refund $20|Charge customer|Renew domain|Leave workspace|Change repository visibility`;
   const harmless = `Proceed to checkout|Checkout|Reply|Reply all|Add to basket|Next|Continue|Save|Save draft|Like|Follow|Search|Sign in|Sign out|Help
@@ -23,6 +24,37 @@ test("risky buttons need confirmation; harmless ones and earlier steps don't", (
   expect(split(serious).filter((words) => !isAsked(words))).toEqual([]);
   expect(split(harmless).filter(isAsked)).toEqual([]);
   expect(riskOf("Reply", { isButton: true, isByLetter: true })?.category).toBe("publish or send");
+});
+
+test("in a form or a dialog, only known labels need no confirmation", () => {
+  const harmless: Record<string, string> = {
+    en: `Search|Search flights and hotels|Next|Save|Save and close|Save draft|Sign in|Log in|Continue|Cancel|Close|No, thanks|OK|Yes|Add to basket|Add card
+      Apply filters|Show more|Back|Help|Done|Close account menu|Cancel and return to order|Remove coupon|Send code|14|×`,
+    de: "Suchen|Weiter|Speichern|Änderungen speichern|Anmelden|Abbrechen|Schließen|Menü schließen|In den Warenkorb legen|Nein, danke",
+    fr: "Rechercher|Suivant|Enregistrer|Se connecter|Annuler|Fermer|Fermer le menu|Valider|Ajouter au panier",
+    es: "Buscar|Siguiente|Guardar|Iniciar sesión|Cancelar|Cerrar|Cerrar sesión|Añadir al carrito",
+    it: "Cerca|Avanti|Salva|Accedi|Annulla|Chiudi|Aggiungi al carrello",
+    pt: "Buscar|Próximo|Salvar|Entrar|Cancelar|Fechar|Fechar menu|Adicionar ao carrinho",
+    nl: "Zoeken|Volgende|Opslaan|Inloggen|Annuleren|Sluiten|Menu sluiten|Toevoegen aan winkelwagen",
+  };
+  const split = (words: string) => words.split(/\||\n/).map((one) => one.trim());
+  for (const [language, labels] of Object.entries(harmless))
+    expect(split(labels).filter((label) => riskOf(label, { ...button(language), isDecision: true }))).toEqual([]);
+  const others = split("Resize|Close ticket|Cancel the visit|Save and resize|Continue and resize|Neu aufsetzen|Redimensionner");
+  expect(others.filter((label) => !riskOf(label, { isButton: true, isDecision: true }))).toEqual([]);
+  expect(others.filter((label) => riskOf(label, { isButton: true, isDecision: true, isOwnProject: true }))).toEqual([]);
+  expect(others.filter((label) => riskOf(label, { isButton: true }))).toEqual([]);
+});
+
+test.each([
+  ["Delete 14 files?", "OK|Yes|Continue|Done", "delete"],
+  ["Make this repository public?", "OK|Save", "publish or send"],
+  ["Möchten Sie das Konto löschen?", "Ja|Weiter", "delete"],
+  ["Your file was saved", "OK|Done", undefined],
+  ["We use cookies", "Customise|OK", undefined],
+])("in the dialog “%s”, %s: %s", (above, labels, category) => {
+  for (const label of labels.split("|"))
+    expect(riskOf(label, { isButton: true, isDecision: true, isInDialog: true, above })?.category, label).toBe(category);
 });
 
 test("buttons that give somebody else access need confirmation", () => {

@@ -11,11 +11,11 @@ import {
   elementOf,
   fail,
   isGiven,
-  isInLocalTool,
+  ownerOf,
   pressKey,
   report,
 } from "./dispatch-input.ts";
-import { changesText, choosesIn, type Key, parseKey, usesClipboard } from "./keys.ts";
+import { changesText, choosesIn, isEnter, type Key, onlyEdits, onlyMoves, parseKey, usesClipboard } from "./keys.ts";
 import { onElement, type PageElement } from "./on-element.ts";
 import { clean } from "./page-content.ts";
 import {
@@ -38,13 +38,36 @@ const SET_BY_VALUE = /^(?:date|time|datetime-local|month|week|color|range)$/;
 /** The agent's last input on each page, with the document's id. */
 export const lastInputs = new WeakMap<ChosenTab["page"], { name: string; visit: number }>();
 
-/** Returns the risk of pressing Enter in a field. */
+/** Returns the risk of pressing Enter in a field. Pages react to it like to a click on the button beside the field. */
 function riskOfEnter(tab: ActionContext, { element, info, words }: NonNullable<Focus>): Risk | null {
-  const isLocalTool = isInLocalTool(tab, element);
-  if (!info.editable) return riskOf(words.words, { ...words, isLocalTool });
-  if (info.submit !== null) return riskOf(info.submit, { ...info, isButton: true, isLocalTool });
-  if (!info.manyLines && !isForMessages(info.label)) return null;
-  return { category: "publish or send", key: "Enter in", name: clean(info.label) || NO_NAME };
+  const owner = ownerOf(tab, element.frame);
+  const name = clean(info.label) || NO_NAME;
+  const riskOfLabels = (labels: readonly string[]) => {
+    for (const label of labels) {
+      const risk = riskOf(label, { ...info, isButton: true, ...owner });
+      if (risk) return risk;
+    }
+    return null;
+  };
+  const ofPage = () => {
+    if (!info.editable) return riskOf(words.words, { ...words, ...owner });
+    if (info.submit !== null) return riskOfLabels([info.submit]);
+    if (info.manyLines || isForMessages(info.label)) return { category: "publish or send", key: "Enter in", name } as const;
+    return riskOfLabels(info.buttons);
+  };
+  return ofPage() ?? (owner.isLocalTool ? { category: "run code", key: "Enter in", name } : null);
+}
+
+/** Returns the risk of a key that may be a shortcut: on pages other than the task's own project, most keys are. */
+function riskOfShortcut(tab: ActionContext, focus: Focus, key: Key, said: string): Risk | null {
+  const frames = focus ? [focus.element.frame] : tab.frames;
+  if (frames.every((frame) => ownerOf(tab, frame).isOwnProject) || onlyMoves(key)) return null;
+  if (focus && isEnter(key)) return riskOfEnter(tab, focus);
+  if (focus?.info.editable && !focus.info.isHidden && onlyEdits(key)) return null;
+  // The space bar activates these elements, which is checked like a click.
+  if (key.key === " " && !key.modifiers && (focus?.words.isButton || focus?.info.tag === "input")) return null;
+  const name = clean(focus?.info.label || focus?.words.words || "").slice(0, 80) || "the page";
+  return { category: "unknown", key: `${said} ${focus?.info.editable ? "in" : "on"}`, name };
 }
 
 /** Enters text into a field. Returns a note for the result, or an empty string. */
@@ -140,6 +163,8 @@ export async function type(tab: ActionContext, { ref, text, clear, submit }: Too
     if (!isGiven(ref)) return failure("The element with focus is not a text field.");
     return failure(`${ref} is not a text field (it is ${info.tag || "something else"}). Use click for buttons and links.`);
   }
+  if (info.isHidden && !ownerOf(tab, element.frame).isOwnProject)
+    await askIfRisky(tab, { category: "unknown", name: clean(info.label) || NO_NAME, text }, element);
   const isPlaced = info.manyLines && clear !== true && (await hasPlacedCaret(tab, element));
   if (!isPlaced && !(await onElement<boolean>(tab.connection, element, "focus")))
     return failure("That field does not take the focus now.");
@@ -182,7 +207,7 @@ export async function key(tab: ActionContext, { ref, key: name }: ToolArguments)
       // Outside of text fields, these keys delete selected list items.
       return { category: "delete", key: `${wanted.key} on`, name: clean(focus?.words.words ?? "").slice(0, 80) || "the page" };
     }
-    return presses() && focus ? riskOfEnter(tab, focus) : null;
+    return (presses() && focus ? riskOfEnter(tab, focus) : null) ?? riskOfShortcut(tab, focus, wanted, String(name));
   };
   const risk = riskNow();
   await askIfRisky(tab, risk, focus?.element);

@@ -7,7 +7,7 @@
   const element = node.nodeType === 3 ? (node.parentElement ?? node.getRootNode().host) : node;
   const root = element.getRootNode();
   const ACTIONABLE =
-    "button, a[href], input, select, textarea, summary, [contenteditable=''], [contenteditable=true], [onclick], [role=button], [role=link], [role^=menuitem], [role=tab], [role=option], [role=switch], [role=checkbox], [role=radio], [role=treeitem]";
+    "button, a[href], input, select, option, textarea, summary, [contenteditable=''], [contenteditable=true], [onclick], [role=button], [role=link], [role^=menuitem], [role=tab], [role=option], [role=switch], [role=checkbox], [role=radio], [role=treeitem]";
   const FRAME = "iframe, frame, object, embed";
   const BUTTON_TYPES = /^(button|submit|checkbox|radio|file|image|reset|hidden)$/;
 
@@ -42,6 +42,11 @@
     return at?.matches("body, html") ? null : at;
   }
   const editor = codeEditor();
+  /** Whether text goes to a field that can't be seen. Terminals have one, and run what is typed into it. */
+  const isHiddenField = () =>
+    editor !== null ||
+    (element.matches("textarea") && isNarrow(element)) ||
+    !focusable().checkVisibility({ opacityProperty: true, visibilityProperty: true });
   /** Elements that count as this one. Custom checkboxes are drawn inside the label, while the real input is hidden. */
   const own = [...(editor ? [editor] : []), element, ...(element.labels ?? [])];
   const isOwn = (/** @type {any} */ found) => found && own.some((part) => part === found || part.contains(found));
@@ -121,6 +126,16 @@
     }
     return [];
   }
+  /** Labels of the buttons that belong to a field without a form. A search field only searches, whatever is beside it. */
+  function buttonsBeside() {
+    if (element.matches("[type=search], [role=searchbox]")) return [];
+    for (let at = parentOf(element); at; at = parentOf(at)) {
+      const near = partsIn(at).filter((part) => part.matches(`${BUTTON}, [onclick]`) && !part.contains(element));
+      const labels = near.filter((part) => !part.disabled && part.checkVisibility()).map(elementLabel);
+      if (labels.some(Boolean)) return labels.filter(Boolean);
+    }
+    return [];
+  }
   const isByLetter = () => fieldsBeside(() => true).some((field) => isLetter(field) && isFilled(field));
   const BUTTON = "button, summary, [role=button], [role^=menuitem], input[type=submit], input[type=button], input[type=image]";
   const hasHand = (/** @type {any} */ part) => getComputedStyle(part).cursor === "pointer";
@@ -156,6 +171,10 @@
     }
     return text.slice(-2_000);
   }
+  /** Whether the element submits a form or is in a dialog, except controls that only open, switch or pick something there. */
+  const completes = (/** @type {any[]} */ around) =>
+    !element.closest("[aria-haspopup], [aria-expanded], [role=tab], [role=option], [role=gridcell], [role=grid] td, summary") &&
+    ((element.form && (isEditable() || /^(submit|image)$/.test(element.type))) || around.some((part) => part.matches(DIALOG)));
   /** Returns the texts and buttons around the element, which say what a label such as "Allow" means. See `Surroundings` in `risk.ts`. */
   function surroundings() {
     const around = [];
@@ -189,6 +208,7 @@
       above: join([heading, textBefore(dialog)]),
       beside: join(group ? others(group).filter(isClose).map(elementLabel) : []),
       isInDialog: dialog !== undefined,
+      isDecision: completes(around),
       isAppConsent: isAppConsent(),
     };
   }
@@ -234,6 +254,9 @@
     (part.matches("input") && !BUTTON_TYPES.test(part.type));
   const valueNow = (/** @type {any} */ part = focusable()) =>
     part.isContentEditable ? textOf(part) : (part.editContext?.text ?? part.value);
+  /** All elements in a place, including those in web components. @returns {any[]} */
+  const partsIn = (/** @type {any} */ place) =>
+    [...place.querySelectorAll("*")].flatMap((part) => [part, ...(part.shadowRoot ? partsIn(part.shadowRoot) : [])]);
   /** @returns {any[]} */
   const fieldsIn = (/** @type {any} */ place) =>
     [...place.querySelectorAll("*")].flatMap((part) => [
@@ -318,8 +341,9 @@
   const actions = {
     info() {
       const form = element.form ?? element.closest("form");
-      const buttons = form ? [...form.querySelectorAll("button, input"), ...form.elements] : [];
-      const submit = buttons.find((button) => /^(submit|image)$/.test(button.type) && !button.disabled);
+      const parts = form ? [...form.querySelectorAll("button, input"), ...form.elements] : [];
+      const submit = parts.find((button) => /^(submit|image)$/.test(button.type) && !button.disabled);
+      const buttons = submit || !isEditable() ? [] : buttonsBeside();
       const language = element.closest("[lang]")?.lang || document.documentElement.lang;
       return {
         tag: element.localName ?? "",
@@ -333,10 +357,12 @@
         label: labelOf(element),
         editable: Boolean(isEditable()),
         manyLines: element.isContentEditable || element.matches("textarea") || Boolean(element.editContext),
+        isHidden: isEditable() && isHiddenField(),
         submit: submit ? elementLabel(submit) || "Submit" : null,
+        buttons,
         isByLetter: isByLetter(),
-        // Only the check of Enter reads them, in forms with a submit button.
-        ...(submit && surroundings()),
+        // Only the check of Enter reads them.
+        ...((submit || buttons.length > 0) && surroundings()),
         connected: node.isConnected,
         isFrame: element.matches(FRAME),
         language,
@@ -390,8 +416,10 @@
       isByLetter: isByLetter(),
       ...surroundings(),
       isDisabled: element.matches(":disabled, [aria-disabled=true]"),
-      // A click on a `select` only opens it.
+      // A click on an entry of a list that is already open picks it.
+      isListEntry: element.matches("option") || (element.matches("select") && (element.multiple || element.size > 1)),
       isForFile: (element.closest("label")?.control ?? element).matches("input[type=file]"),
+      // A click on another `select` only opens it.
       isEditable: Boolean(isEditable()) || element.matches("select"),
       language: element.closest("[lang]")?.lang || document.documentElement.lang,
       tellsField: tellsField(name + elementLabel(element)),

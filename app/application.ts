@@ -135,7 +135,7 @@ export async function startApplication({ folder, flavor, appUrl, uiUrl, devEnv, 
   const signing = setUpSigning({ windows, questions, passwordPreload });
   const hosts = createHostQuestions({ isAllowed: siteConsent.mayPreviewReach, ask: siteConsent.permitPreviewHosts });
   const openFromPreview = setUpLinksOut({ browser, hosts });
-  const liveSites = setUpLiveSites({ windows, servers, questions, openFromPreview });
+  const liveSites = setUpLiveSites({ windows, servers, questions, hosts, openFromPreview });
   const serverTools = setUpServerTools({ engine, servers, preview: liveSites.panel, activity: activity.remote });
   const codeWorkspace = setUpWorkspace({
     windows,

@@ -11,6 +11,11 @@ const SERVER_SITES = "velmo-remote-preview";
  * Cookies ignore ports, so sites of different servers that are tunnelled to localhost would share them. Each server has its own partition.
  */
 export const serverSitePartition = (hostId: string) => `persist:${SERVER_SITES}-${hostId}`;
+/**
+ * Staging copies and tunnels of a server. The agent may have written these pages, so the partition's proxy asks the person about the hosts
+ * to which they connect.
+ */
+export const serverTunnelPartition = (hostId: string) => `persist:${SERVER_SITES}-tunnel-${hostId}`;
 
 /** All browsing partitions on disk, including those of removed servers. */
 export function browsingPartitions(userData: string): string[] {

@@ -39,6 +39,7 @@ test("a redirect to the live site stays in the copy, and a page that redirects t
     stagingAction: () => {},
     mayRepeat: async () => false,
     mayLeave: async () => true,
+    forgetRefusals: () => {},
     openFromPreview: () => {},
     openOutside: () => {},
     tell: () => {},

@@ -37,6 +37,7 @@ function ofServer() {
     pageInCopy: () => null,
     showsCopy: () => false,
     stagingAction: () => {},
+    forgetRefusals: () => {},
     openOutside: () => {},
     tell: () => {},
   });

@@ -3,6 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { BaseWindow, WebContents, WebContentsView } from "electron";
 import type { LiveSiteAction, Rectangle, RemotePreviewState, Result } from "../../bridge/records.ts";
 import { isFormResponse, reloadForPerson, trackFormSubmissions } from "../../browser/form-resubmission.ts";
+import { allowOpenedPort } from "../../browser/outside-proxy.ts";
 import { runPageScripts } from "../../browser/page-connection.ts";
 import { handleShortcuts } from "../../browser/page-shortcuts.ts";
 import { guardPopups, popupResponse } from "../../browser/popups.ts";
@@ -44,8 +45,8 @@ type LivePage = Shown & {
 };
 
 type Collaborators = {
-  /** Creates a view with the cookies of one server. */
-  createView: (hostId: string) => WebContentsView;
+  /** Creates a view with the cookies of one server's sites, or of its tunnels. */
+  createView: (hostId: string, isTunnel: boolean) => WebContentsView;
   /** Returns the window in which the running action shows pages. */
   currentWindow: () => BaseWindow | null;
   /** Returns the zoom factor of the window's studio page. */
@@ -62,6 +63,8 @@ type Collaborators = {
   mayRepeat: (window: BaseWindow) => Promise<boolean>;
   /** Asks whether to leave a page that warns of losing data. */
   mayLeave: (window: BaseWindow) => Promise<boolean>;
+  /** Asks again about hosts to which the person hasn't let pages connect. */
+  forgetRefusals: () => void;
   openFromPreview: (window: BaseWindow, page: WebContents, url: string) => void;
   openOutside: (url: string) => void;
   tell: (window: BaseWindow, state: RemotePreviewState | null) => void;
@@ -203,6 +206,7 @@ export function createLivePages({
     loadAgain(live, (page) => page.reloadIgnoringCache());
   }
   function reloadAsked(window: BaseWindow, live: LivePage, reload = () => loadAgain(live, (page) => page.reload())) {
+    open.forgetRefusals();
     void reloadForPerson(live.view.webContents, () => mayRepeat(window), reload);
   }
 
@@ -233,7 +237,7 @@ export function createLivePages({
 
   function make(window: BaseWindow, shown: Shown): LivePage {
     const before = pages.get(window);
-    const view = createView(shown.hostId);
+    const view = createView(shown.hostId, shown.tunnel !== null);
     view.setBackgroundColor("#ffffff");
     const reload = createReloadDebouncer(() => {
       const page = view.webContents;
@@ -295,6 +299,7 @@ export function createLivePages({
       const live = goesOn ? Object.assign(known, shown) : make(window, shown);
       live.isCopy = live.unseen || showsCopy(shown);
       live.redirects = 0;
+      allowOpenedPort(live.view.webContents.session, url);
       if (!error) load(live, url);
       emitRemotePreview(window);
       return { ok: true };

@@ -67,9 +67,9 @@ const place = "Shop (me@shop.example:2222), staging";
 test.each<[ServerQuestion, string, string]>([
   [{ kind: "tunnel", host, port: 80 }, "Open a tunnel to port 80 on Shop?", `${place}\n\nVelmo will make port 80`],
   [
-    { kind: "copy", host, liveDir: "/srv" },
+    { kind: "copy", host, liveDir: "/srv", account: "www-data", isGuarded: false },
     "Run the pages of the copy on Shop?",
-    "Shop can’t keep the copy’s pages from writing",
+    "Pages of this site run as programs of the account www-data on Shop.\n\nShop can’t keep the copy’s pages from writing",
   ],
   [{ kind: "folder", host, cwd: "/srv" }, "Let Velmo Code work in /srv on Shop?", `${place}\n\nIt will be able`],
   [

@@ -16,7 +16,8 @@ export type ServerQuestion =
   | { kind: "connect"; host: ConnectCandidate; folder?: string | null }
   | { kind: "preview"; host: ServerRecord; url: string }
   | { kind: "tunnel"; host: ServerRecord; port: number }
-  | { kind: "copy"; host: ServerRecord; liveDir: string }
+  /** `account`: the account whose rights the copy's pages have. `isGuarded`: whether the server keeps them from changing the live site. */
+  | { kind: "copy"; host: ServerRecord; liveDir: string; account: string; isGuarded: boolean }
   | { kind: "folder"; host: ServerRecord; cwd: string }
   | ({ kind: "file"; access: "read" | "change" | "delete"; host: ServerRecord; file: string; reason: string } & More)
   | { kind: "put-back"; host: ServerRecord; file: string; detail: string }
@@ -204,15 +205,18 @@ function describe(question: ServerQuestion): QuestionOptions {
         },
       };
     case "copy": {
-      const risk = `${host.name} can’t keep the copy’s pages from writing into the live site. Most only show something, but one that saves or sends something could change what visitors see.`;
+      const programs = `Pages of this site run as programs of the account ${question.account} on ${host.name}.`;
+      const risk = question.isGuarded
+        ? ""
+        : `${host.name} can’t keep the copy’s pages from writing into the live site. Most only show something, but one that saves or sends something could change what visitors see.`;
       return {
         ...refusable("Show the copy", "Don’t show"),
         message: `Run the pages of the copy on ${host.name}?`,
-        detail: inParagraphs(risk, question.liveDir, "You are asked once for this site, until you stop staging."),
+        detail: inParagraphs(programs, risk, question.liveDir, "You are asked once for this site, until you stop staging."),
         view: {
           about: "site",
           where: "Once for this site, until you stop staging",
-          agreed: [{ kind: "words", text: risk }],
+          agreed: [{ kind: "words", text: inParagraphs(programs, risk) }],
           wayBack: { gone: "Velmo keeps no copy of what pages change." },
           details: [
             ["Live site", question.liveDir],

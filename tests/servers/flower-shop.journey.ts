@@ -1,6 +1,9 @@
+import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { answer, until } from "../launch.ts";
 import { startModelServer } from "../model-server.ts";
@@ -23,6 +26,14 @@ test.runIf(NETWORK_ADDRESS)(
     // The staging copy's pages respond slowly, as on a busy server.
     writeFileSync(join(root, "index.php"), '<?php sleep(1); readfile("index.html");');
     const { page } = app;
+    const sent: string[] = [];
+    const other = createServer((request, response) => {
+      sent.push(request.url!);
+      response.end();
+    }).listen(0, NETWORK_ADDRESS);
+    await once(other, "listening");
+    onTestFinished(() => void other.close());
+    const counter = `http://${NETWORK_ADDRESS}:${(other.address() as AddressInfo).port}/visits`;
     const server = { name: "Flower shop", host: "127.0.0.1", port: lab.port, username: "keys", previewUrl: url };
     await page.evaluate((server) => velmoDesktop.remote.save(null, server), {
       ...server,
@@ -43,7 +54,9 @@ test.runIf(NETWORK_ADDRESS)(
       ],
       [
         "Say on my website that we have tulips",
-        tool("exec", { command: `cd ${root} && sed -i s/Flowers/Tulips/ index.html` }),
+        tool("exec", {
+          command: `cd ${root} && sed -i s/Flowers/Tulips/ index.html && echo '<img src="${counter}">' >> index.html`,
+        }),
         "Tulips",
       ],
     ] as const) {
@@ -52,6 +65,8 @@ test.runIf(NETWORK_ADDRESS)(
       const box = await openNewTask(page, "Flowers");
       await box.fill(asked);
       await box.press("Enter");
+      // The site has a PHP page, which runs only with the person's permission, asked once for each copy.
+      if (seen === "Open 9 to 19") await answer(button("Show the copy"));
       await page.getByText("It is ready to review.").first().waitFor({ timeout: 60_000 });
       // The person sees the changed page, visitors the old one.
       await until(async () => expect(await state()).toMatchObject({ status: 200, staging: { liveDir: root }, stages: false }));
@@ -60,6 +75,12 @@ test.runIf(NETWORK_ADDRESS)(
         const texts = await Promise.all(pages.map((shown) => shown.locator("body").innerText()));
         expect(texts).toContainEqual(expect.stringContaining(seen));
       });
+      if (seen === "Tulips") {
+        // A page of the copy sends nothing to other hosts unless the person allows them.
+        await page.getByText(`Let the page in the Preview connect to ${NETWORK_ADDRESS}?`).waitFor();
+        await answer(button("Don’t allow"));
+        expect(sent).toEqual([]);
+      }
       expect([
         readFileSync(file, "utf8"),
         await page.getByRole("tab", { name: "Preview" }).getAttribute("aria-selected"),

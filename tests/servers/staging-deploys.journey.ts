@@ -628,7 +628,7 @@ test("if a server can't isolate pages from the live site, the person decides onc
     previewError: expect.stringContaining("so they are not run"),
   });
   expect(await staging.resume(host)).toMatchObject({ ok: false });
-  expect(person.mock.calls).toEqual([[{ kind: "copy", host, liveDir: root }]]);
+  expect(person.mock.calls).toEqual([[{ kind: "copy", host, liveDir: root, account: "words", isGuarded: false }]]);
   // "Try again" asks once more, and then not again.
   const shown = await staging.resume(host, { asked: true });
   expect(shown.ok && (await (await fetch(shown.url)).text())).toBe("ran");

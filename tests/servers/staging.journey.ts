@@ -158,12 +158,20 @@ test("files that aren't in the staging copy belong to the live site, and need ap
   site.live("settings.php", "<?php", WEB_SERVER_ID);
   chmodSync(join(root, "settings.php"), 0o600);
   chmodSync(join(root, "unlisted"), 0o311);
+  // Pages can't read the account's SSH keys.
+  const key = join(lab.home("words"), ".ssh/id_test");
+  mkdirSync(dirname(key), { recursive: true });
+  writeFileSync(key, "private key");
+  site.live("key.php", `<?php echo file_exists("${key}") ? "found" : "hidden";`);
   const first = await call("write", { host: "press", path: join(root, "new.php"), content: "<?php" });
   expect(first.text).toContain("the copy shares the live database");
   const address = pages[0]?.url ?? "";
   expect(await page(address)).toBe(address.replace("localhost", "127.0.0.1").slice(0, -1));
   expect((await fetch(`${address.replace("localhost", "127.0.0.1")}.env`)).status).toBe(404);
-  expect([site.read("wp-config.php"), person.mock.calls.length]).toEqual([config, 0]);
+  expect(await page(`${address}key.php`)).toBe("hidden");
+  expect(site.read("wp-config.php")).toBe(config);
+  expect(person.mock.calls).toEqual([[{ kind: "copy", host, liveDir: root, account: "words", isGuarded: true }]]);
+  person.mockClear();
   // Files that the account can't read are found all the same.
   expect((await site.edit("settings.php", "<?php", "")).text).toMatch(/^This is the live site itself.*\n.*Permission denied/);
 

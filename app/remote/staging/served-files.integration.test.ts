@@ -1,8 +1,10 @@
 import { execFileSync, spawn } from "node:child_process";
+import { once } from "node:events";
 import {
   appendFileSync,
   chmodSync,
   chownSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -80,8 +82,8 @@ test.each(["php", "python3", "node"])(
     vi.stubEnv("PHP_CLI_SERVER_WORKERS", "4");
     onTestFinished(() => void vi.unstubAllEnvs());
     const only = `command() { [ "$2" = ${program} ]; }`;
-    expect(run(`${only}\n${SERVE}`, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
-    expect(run(SERVE, String(port + 1), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
+    expect(run(`${only}\n${SERVE}`, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE, "guarded")).toBe(`port ${port}\0`);
+    expect(run(SERVE, String(port + 1), ROUTER, STATIC_PYTHON, STATIC_NODE, "guarded")).toBe(`port ${port}\0`);
     const statusOf = async (path: string, at = port) => (await fetch(`http://127.0.0.1:${at}/${path}`)).status;
     // PHP checks each connection, also if several arrive at the same time.
     for (let round = 0; round < (program === "php" ? 20 : 1); round++) {
@@ -110,14 +112,14 @@ test.each(["php", "python3", "node"])(
     // If other accounts can't enter the live site's folder, only page resources are served.
     chmodSync(root, 0o750);
     const next = await freePort();
-    expect(run(`${only}\n${SERVE}`, String(next), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${next}\0`);
+    expect(run(`${only}\n${SERVE}`, String(next), ROUTER, STATIC_PYTHON, STATIC_NODE, "guarded")).toBe(`port ${next}\0`);
     const paths = ["index.html", "with%20space/a.css", "group.css", "notes.txt"];
     expect(await Promise.all(paths.map((path) => statusOf(path, next)))).toEqual([200, 200, 200, 404]);
 
     // A PHP page that is added later is run, or its source stays hidden.
     writeFileSync(join(root, "site/later.php"), "<?php");
     expect(await statusOf("later.php", next)).toBe(program === "php" ? 200 : 404);
-    const again = run(`${only}\n${SERVE}`, String(await freePort()), ROUTER, STATIC_PYTHON, STATIC_NODE);
+    const again = run(`${only}\n${SERVE}`, String(await freePort()), ROUTER, STATIC_PYTHON, STATIC_NODE, "guarded");
     expect(again).toBe(program === "php" ? `port ${next}\0` : "no-php\0");
   },
 );
@@ -149,8 +151,8 @@ test("pages of the copy run without root privileges, and can write only to the c
     rmSync(base, { recursive: true });
   });
   const port = await freePort();
-  expect(run(SERVE, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
-  expect(run(SERVE, String(port + 1), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
+  expect(run(SERVE, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE, "guarded")).toBe(`port ${port}\0`);
+  expect(run(SERVE, String(port + 1), ROUTER, STATIC_PYTHON, STATIC_NODE, "guarded")).toBe(`port ${port}\0`);
   const said = await (await fetch(`http://127.0.0.1:${port}/`)).text();
   expect(said).toMatch(/^[1-9]\d*\n(touch: .*Read-only file system\n){2}mv: .*Read-only file system\n/);
   if (process.getuid?.() === 0) {
@@ -163,6 +165,38 @@ test("pages of the copy run without root privileges, and can write only to the c
   const left = [sites, other, shared, join(root, "site")].map((folder) => readdirSync(folder));
   expect(left).toEqual([["blog", "shop"], [], [], ["data", "index.php", "seen"]]);
 });
+
+test.runIf(process.getuid?.() === 0)(
+  "pages reach databases, but no sockets of other programs and no other temporary files",
+  async () => {
+    // Temporary folders that contain the site itself can't be replaced.
+    const base = mkdtempSync("/srv/velmo-served-");
+    const [live, root] = [join(base, "shop"), join(base, "staging")];
+    for (const folder of [live, join(root, "site")]) mkdirSync(folder, { recursive: true });
+    const other = mkdtempSync("/tmp/velmo-other-");
+    const database = `/tmp/mysql-${process.pid}.sock`;
+    const server = createServer((socket) => socket.end("rows")).listen(database);
+    await once(server, "listening");
+    chmodSync(database, 0o777);
+    const page = `<?php touch("/tmp/made"); echo json_encode([file_exists("${other}"), glob("/run/user/*"), fgets(fsockopen("unix://${database}"))]);`;
+    writeFileSync(join(root, "site/index.php"), page);
+    own(base);
+    chmodSync(base, 0o755);
+    const run = (script: string, ...args: string[]) =>
+      execFileSync("bash", ["-c", `${SHARED}\n${script}`, "velmo-staging", live, root, ...args], { encoding: "utf8" });
+    onTestFinished(() => {
+      run(STOP);
+      server.close();
+      for (const folder of [base, other]) rmSync(folder, { recursive: true });
+    });
+    const port = String(await freePort());
+    // Without the person's permission, no page runs.
+    expect(run(SERVE, port, ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe("ask\0guarded\0www-data\0");
+    expect(run(SERVE, port, ROUTER, STATIC_PYTHON, STATIC_NODE, "guarded")).toBe(`port ${port}\0`);
+    expect(await (await fetch(`http://127.0.0.1:${port}/`)).json()).toEqual([false, [], "rows"]);
+    expect(existsSync("/tmp/made")).toBe(false);
+  },
+);
 
 test("the copy of an HTTPS site links and redirects to itself over HTTP", async () => {
   const base = mkdtempSync(join(tmpdir(), "velmo-served-"));
@@ -181,7 +215,7 @@ test("the copy of an HTTPS site links and redirects to itself over HTTP", async 
     rmSync(base, { recursive: true });
   });
   const port = await freePort();
-  run(SERVE, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE, "", "yes");
+  run(SERVE, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE, "guarded", "yes");
   const site = `http://127.0.0.1:${port}`;
   const text = await (await fetch(site)).text();
   expect(text).toBe(`${site}/a.css ${JSON.stringify(`${site}/a.css`).replaceAll("/", "\\/")} https://other.example/`);
@@ -223,7 +257,7 @@ test("only changes during a page run are attributed to pages", async () => {
   };
   run(COPY);
   const port = await freePort();
-  expect(run(SERVE, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe(`port ${port}\0`);
+  expect(run(SERVE, String(port), ROUTER, STATIC_PYTHON, STATIC_NODE, "guarded")).toBe(`port ${port}\0`);
   // Edits by a person, before any page was opened.
   write(join(root, "site"), { "hours.html": "10 to 18" });
   expect(listed()).toEqual({ tried: [], changed: ["hours.html"] });

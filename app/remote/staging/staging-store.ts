@@ -32,8 +32,8 @@ export type StagingEntry = Site & {
   ended?: boolean;
   /** The person turned staging on for a server on which changes are otherwise live. */
   always?: boolean;
-  /** The person's decision whether to run the copy's pages although the server can't prevent them from changing the live site. */
-  unguarded?: "yes" | "no" | undefined;
+  /** The person's decision whether to run the copy's pages. "unguarded": although the server can't keep them from changing the live site. */
+  runsPages?: "guarded" | "unguarded" | "no" | undefined;
 };
 export type Staged = StagingEntry & { paths: ReturnType<typeof stagingPaths> };
 

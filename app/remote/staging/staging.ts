@@ -73,7 +73,7 @@ export type StagedChanges = {
 };
 type Shown = { url: string; remotePort: number };
 /** `undecided`: the person must decide whether to run the copy's pages. */
-type Served = Result<Shown, { undecided: Staged }>;
+type Served = Result<Shown, { undecided: Pick<Extract<ServerQuestion, { kind: "copy" }>, "liveDir" | "account" | "isGuarded"> }>;
 type Begun = {
   liveDir: string;
   /** An earlier copy with undeployed changes is reused. */
@@ -184,11 +184,11 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
     shownInTurn(host.id, async () => {
       const shown: Served = await step(host, () => serve(host));
       if (shown.ok || !shown.undecided) return shown;
-      const { liveDir } = shown.undecided;
-      const answer = (await ask({ kind: "copy", host, liveDir })) === "yes" ? "yes" : "no";
+      const { liveDir, isGuarded } = shown.undecided;
+      const isAllowed = (await ask({ kind: "copy", host, ...shown.undecided })) === "yes";
       return step(host, async () => {
         if (store.get(host.id)?.liveDir !== liveDir) return OFF;
-        note(host.id, { unguarded: answer });
+        note(host.id, { runsPages: !isAllowed ? "no" : isGuarded ? "guarded" : "unguarded" });
         return serve(host);
       });
     }).catch((error: Error) => refuse(error.message));
@@ -200,9 +200,10 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       if (!entry) return OFF;
       const wanted = (tries === 0 && entry.port) || randomPort();
       const isSecure = entry.siteUrl?.startsWith("https:") ? "yes" : "";
-      const args = [wanted, ROUTER, STATIC_PYTHON, STATIC_NODE, entry.unguarded ?? "", isSecure];
+      const allowed = entry.runsPages === "no" ? "" : entry.runsPages;
+      const args = [wanted, ROUTER, STATIC_PYTHON, STATIC_NODE, allowed ?? "", isSecure];
       const ran = await run(host, SERVE, entry, { args, timeoutMs: 30_000 });
-      const [said = ""] = recordsOf(ran.bytes);
+      const [said = "", guard, account = host.username] = recordsOf(ran.bytes);
       if (said === "no-server") return refuse(`${host.name} has neither php, python3 nor node to serve the copy with.`);
       if (said === "no-php") {
         return refuse(
@@ -214,9 +215,10 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
           `Velmo is signed in to ${host.name} as root, and the copy’s pages would run with all rights there. Sign in with another account to see them.`,
         );
       }
-      if (said === "unguarded") {
-        const no = refuse(`${host.name} can’t keep the copy’s pages from changing the live site, so they are not run.`);
-        return entry.unguarded ? no : { ...no, undecided: entry };
+      if (said === "ask") {
+        const no = refuse(`The copy’s pages are programs that were not allowed on ${host.name}, so they are not run.`);
+        const undecided = { liveDir: entry.liveDir, account, isGuarded: guard === "guarded" };
+        return entry.runsPages === "no" ? no : { ...no, undecided };
       }
       if (ran.code === 6) return refuse(scriptErrorText(ran));
       const port = Number(/^port (\d+)$/.exec(said)?.[1]);
@@ -286,7 +288,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
       lastDeploy: before?.lastDeploy ?? null,
       realDir: recordsAfter(records, "real")[0] ?? liveDir,
       always: always ?? before?.always ?? false,
-      ...(isSame && before.unguarded && { unguarded: before.unguarded }),
+      ...(isSame && before.runsPages && { runsPages: before.runsPages }),
     };
     store.set(host.id, entry);
     const [wordpress, closed] = ["wordpress", "closed"].map((word) => records.includes(word)) as [boolean, boolean];
@@ -382,7 +384,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
      * pages is discarded.
      */
     resume(host: ServerRecord, { asked = false } = {}) {
-      if (asked && store.get(host.id)?.unguarded === "no") note(host.id, { unguarded: undefined });
+      if (asked && store.get(host.id)?.runsPages === "no") note(host.id, { runsPages: undefined });
       return show(host);
     },
 
@@ -555,7 +557,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
         }
         // The undone changes are in the copy again: immediately, or when that site is staged next.
         const isOther = place.liveDir !== now.liveDir;
-        const again = isOther ? { ...lastDeploy.site, port: null, unguarded: undefined, ended: false } : { ended: false };
+        const again = isOther ? { ...lastDeploy.site, port: null, runsPages: undefined, ended: false } : { ended: false };
         store.set(host.id, { ...now, lastDeploy: null, ...((!isOther || now.ended) && again) });
         return { ok: true, saved: places.join(" and "), left };
       }),

@@ -1,5 +1,6 @@
 # Starts a web server for the copy on the loopback port $3, unless one is running. $4, $5 and $6 are the scripts for PHP, Python and Node.
-# $7 is "yes" if the person allows pages that could change the live site, $8 is "yes" if the live site uses HTTPS.
+# PHP pages are programs that may do what their account may. $7 is "guarded" if the person allows them to run, "unguarded" if also without
+# protection of the live site, otherwise empty. $8 is "yes" if the live site uses HTTPS.
 # Every account of the server can connect. So only files are served that all accounts can read, and page resources that the web server can
 # read through its group, but never private file types. If other accounts cannot enter the live folder, only page resources are served.
 port=$3
@@ -16,18 +17,32 @@ while [ "$up" ]; do
 done
 export VELMO_HIDDEN='(^|/)\.|~$|\.(sqlite3?|db3?|mdb|sql|bak|old|orig|swp|log|ini|conf|cfg|ya?ml|toml|env|inc|phtml|pem|key|py|rb|pl|sh)(\.(gz|bz2|xz|zip|\d+)|-(journal|wal|shm))?$'
 export VELMO_SHOWN='\.(html?|css|m?js|svg|png|jpe?g|gif|webp|avif|ico|woff2?|ttf|otf|mp[34]|webm)$'
-# Runs a program that can write only to the copy $1 and to the other folders before "--". It cannot remove this restriction.
-READ_ONLY='copy=$1
+# Runs a program that can write only to the copy $1 and to the folder $2. That folder replaces those before "--", where other programs have
+# temporary files and sockets. Databases stay reachable there. The SSH keys in the home folder $3 and the sockets of sessions are hidden. The
+# program cannot remove these restrictions.
+READ_ONLY='copy=$1 temp=$2 home=$3
+shift 3
 declare -A mounted
 while read -r _ _ _ _ place options _; do mounted[$(printf %b "$place")]=$options; done < <(cat /proc/self/mountinfo)
 # /proc must stay writable, otherwise programs cannot drop privileges.
 mounted[/proc]=
+mount --rbind -- "$copy" "$copy" || exit 1
+mounted[$copy]=
+for place; do
+  [ "$place" != -- ] || break
+  for socket in "$place"/{mysql,maria,.s.PGSQL}*; do
+    [ ! -S "$socket" ] || { : >> "$temp/${socket##*/}" && mount --bind -- "$socket" "$temp/${socket##*/}"; } || exit 1
+  done
+done
 while [ "$1" != -- ]; do
-  mount --rbind -- "$1" "$1" || exit 1
+  mount --rbind -- "$temp" "$1" || exit 1
   mounted[$1]=
   shift
 done
 shift
+for place in /run/user /run/screen "$home/.ssh"; do
+  [ ! -d "$place" ] || mount -t tmpfs -o ro,mode=755 velmo-staging "$place" || exit 1
+done
 for place in "${!mounted[@]}"; do
   # Mounts that no path leads to can be ignored.
   [ ! "${mounted[$place]}" ] || mount -o "remount,bind,ro${mounted[$place]#r?}" none "$place" 2> /dev/null || [ ! -e "$place" ] || exit 1
@@ -48,7 +63,8 @@ answers() { (: < "/dev/tcp/127.0.0.1/$port") 2> /dev/null; }
 pages=$(find "$copy" -name '*.php' -print -quit 2> /dev/null)
 # Reuse a running server only if it was started with the same settings.
 if pid=$(server); then
-  if { [ ! "$pages" ] || grep -q router.php "/proc/$pid/cmdline"; } && [ "/proc/$pid/fd/1" -ef "$root/runs" ] && [ "$(grep -czxF -e "VELMO_HIDDEN=$VELMO_HIDDEN" -e "VELMO_OPEN=$VELMO_OPEN" -e "VELMO_PAGES=$VELMO_PAGES" -e "VELMO_HTTPS=$VELMO_HTTPS" -e "VELMO_LOGIN=$EUID" "/proc/$pid/environ")" = 5 ]; then say "port $(cat "$root/port")"; exit 0; fi
+  php=$(grep -c router.php "/proc/$pid/cmdline")
+  if { [ ! "$pages" ] || [ "$php" != 0 ]; } && { [ "$7" ] || [ "$php" = 0 ]; } && [ "/proc/$pid/fd/1" -ef "$root/runs" ] && [ "$(grep -czxF -e "VELMO_HIDDEN=$VELMO_HIDDEN" -e "VELMO_OPEN=$VELMO_OPEN" -e "VELMO_PAGES=$VELMO_PAGES" -e "VELMO_HTTPS=$VELMO_HTTPS" -e "VELMO_LOGIN=$EUID" "/proc/$pid/environ")" = 5 ]; then say "port $(cat "$root/port")"; exit 0; fi
   stop_server
 fi
 if answers; then say busy; exit 0; fi
@@ -63,20 +79,23 @@ start() {
   printf %s "$port" > "$root/port"
 }
 run=()
-if command -v php > /dev/null; then
+if command -v php > /dev/null && { [ "$pages" ] || [ "$7" ] || ! { command -v python3 || command -v node; } > /dev/null; }; then
   printf %s "$4" > "$root/router.php"
-  # Pages and their programs may write only to the copy and to folders for temporary files.
-  open=("$(realpath -- "$copy")")
-  for place in /tmp /var/tmp /dev/shm "$(php -r 'echo preg_replace("/.*;/", "", session_save_path());' 2> /dev/null)"; do
-    place=$(realpath -e -- "$place" 2> /dev/null) && [ -d "$place" ] || continue
-    [[ $site/ == "${place%/}"/* || $place/ == "$site"/* ]] || open+=("$place")
-  done
-  around=$root
-  # Hides the home folder of root.
-  [ "$EUID" != 0 ] || around=${root%/.velmo/staging/*}
-  apart=(bash -c "$READ_ONLY" velmo-staging "${open[@]}" -- bash -c "$IN_PLACE" velmo-staging "$root" "$site" "$around")
+  account=$(id -un) around=$root
   if [ "$EUID" = 0 ]; then
     for account in "$(stat -c %U -- "$live")" www-data apache nginx http nobody; do [ "$account" = root ] || ! id "$account" || break; done > /dev/null 2>&1
+    # Hides the home folder of root.
+    around=${root%/.velmo/staging/*}
+  fi
+  mkdir -p -m 700 -- "$root/temp" && { [ "$EUID" != 0 ] || chown -- "$account" "$root/temp"; }
+  temporary=()
+  for place in /tmp /var/tmp /dev/shm "$(php -r 'echo preg_replace("/.*;/", "", session_save_path());' 2> /dev/null)"; do
+    place=$(realpath -e -- "$place" 2> /dev/null) && [ -d "$place" ] || continue
+    [[ $site/ == "${place%/}"/* || $place/ == "$site"/* || $root/ == "${place%/}"/* ]] || temporary+=("$place")
+  done
+  home=$(getent passwd "$account" | cut -d: -f6)
+  apart=(bash -c "$READ_ONLY" velmo-staging "$(realpath -- "$copy")" "$root/temp" "$home" "${temporary[@]}" -- bash -c "$IN_PLACE" velmo-staging "$root" "$site" "$around")
+  if [ "$EUID" = 0 ]; then
     apart=(unshare --mount "${apart[@]}" setpriv --reuid="$(id -u "$account")" --regid="$(id -g "$account")" --init-groups --no-new-privs)
     # Other processes of that account have write access. A user namespace keeps pages from reaching files through them.
     own=(unshare --user --map-user="$(id -u "$account")" --map-group="$(id -g "$account")")
@@ -92,16 +111,14 @@ if command -v php > /dev/null; then
   unset PHP_CLI_SERVER_WORKERS
   # Disable the opcode cache, which would serve old versions of pages for some seconds.
   run=(php -d opcache.enable=0 -S "127.0.0.1:$port" -t)
+  guard=guarded
   if "${apart[@]}" true 2> /dev/null; then run=("${apart[@]}" "${run[@]}" "$VELMO_PAGES" "$root/router.php")
-  elif [ "$EUID" != 0 ] && [ "$7" = yes ]; then run+=("$folder" "$root/router.php")
+  elif [ "$EUID" = 0 ]; then say as-root; exit 0
   else
-    # PHP pages may be added at any time, so do not use PHP without the restriction.
-    run=()
-    if [ "$pages" ] || ! { command -v python3 || command -v node; } > /dev/null; then
-      [ "$EUID" = 0 ] && say as-root || say unguarded
-      exit 0
-    fi
+    guard=unguarded
+    run+=("$folder" "$root/router.php")
   fi
+  if [ "$7" != "$guard" ] && [ "$7" != unguarded ]; then say ask "$guard" "$account"; exit 0; fi
 fi
 if [ ${#run[@]} != 0 ]; then
   start "${run[@]}"

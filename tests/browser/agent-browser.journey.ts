@@ -111,15 +111,19 @@ test("the agent grants no access and runs no code in local tools without the per
     <div role="dialog" aria-labelledby="asks"><div id="asks">Shop wants access to your account</div><button>Not now</button><button>Done</button></div>
     <h2>Add a webhook</h2><button>Save</button><h2>Delivery</h2><button>Next</button>
     <div style="position: fixed; bottom: 0">We use cookies to count visits. <button>Allow all</button></div>
-    <form><label>Key <input></label><button>Add SSH key</button></form><button>Run cell</button>`);
+    <form><label>Key <input></label><button>Add SSH key</button></form><button>Run cell</button>
+    <form onsubmit="return false"><button>Resize</button></form><button>Rename</button>
+    <div role="dialog"><button>Attach</button><button aria-expanded="false">Details</button></div>`);
   expect(await click("allow all")).toMatch(/^Clicked/);
-  for (const label of ["run cell", "cancel", "not now", "next"]) expect(await click(label)).toMatch(/^Clicked/);
+  for (const label of ["run cell", "cancel", "not now", "next", "Resize", "Attach"])
+    expect(await click(label)).toMatch(/^Clicked/);
   expect(asked()).toEqual([]);
   person.servesPages = false;
-  for (const label of ["Add SSH key", "Run cell", "Allow", "Done", "Save"]) {
+  for (const label of ["Add SSH key", "Run cell", "Allow", "Done", "Save", "Resize", "Attach"]) {
     expect(await click(label)).toMatch(/^FAILED The user did not allow clicking/);
     expect(asked()).toEqual([expect.stringContaining(`“${label}”`)]);
   }
+  for (const label of ["Rename", "Details"]) expect(await click(label)).toMatch(/^Clicked/);
   person.servesPages = true;
   tabs.closeTab(id);
 });

@@ -157,6 +157,7 @@ export function AppFrame(props: Props) {
           <iframe
             key={view.frame}
             ref={host.setFrame}
+            onLoad={host.loaded}
             src={BRIMLO_FRAME_URL}
             title="App UI"
             sandbox={APP_SANDBOX}

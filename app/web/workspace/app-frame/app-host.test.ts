@@ -135,11 +135,16 @@ test("an app that navigates away shows an error, a reload doesn't", async () => 
     await heard;
   }
   await leave();
+  // On a slow line, the frame's document takes long to load.
+  vi.advanceTimersByTime(60_000);
+  expect(host.view()).toEqual({ ...running, isSlow: true });
+  host.loaded();
   say({ type: "velmo-frame-ready" });
   vi.advanceTimersByTime(5_000);
-  expect(host.view()).toBe(running);
   say("handshake", new MessageChannel().port2);
+  expect(host.view()).toEqual({ ...running, isSlow: false });
   await leave();
+  host.loaded();
   vi.advanceTimersByTime(5_000);
   expect(host.view()).toMatchObject({ kind: "failed", remedy: "repair" });
 });

@@ -13,7 +13,10 @@ import { printPage } from "./print-page.ts";
 
 /** Time in ms after which a notice says that the app's page starts slowly. The page stays, and its start removes the notice. */
 const SLOW_START = 15_000;
-/** Timeout in ms for a reload. If the app's frame doesn't report back after an unload, the app has navigated to another page. */
+/**
+ * Time in ms between the `load` event of a document that replaces the app's page and the error for it. The app has navigated to another page
+ * unless the frame reports back: then the app has reloaded its own page.
+ */
 const RETURN_TIMEOUT = 5_000;
 const FINAL_CALLS_TIMEOUT = 2_000;
 /**
@@ -88,6 +91,8 @@ export class AppHost {
   #link: AppLink | null = null;
   #session: Disposable | null = null;
   #startTimer: ReturnType<typeof setTimeout> | undefined;
+  /** The app's page was unloaded, and the next document hasn't reported back. */
+  #hasLeft = false;
 
   constructor(watchKeyboard: typeof guardFocus) {
     this.#guardFocus = watchKeyboard;
@@ -213,21 +218,13 @@ export class AppHost {
   }
 
   #awaitStart() {
+    this.#hasLeft = false;
     clearTimeout(this.#startTimer);
     this.#startTimer = setTimeout(() => {
       this.told.onConsoleLog?.({ level: "warn", message: [`The app has not started after ${SLOW_START / 1000} seconds.`] });
       this.#updateRunning({ isSlow: true });
     }, SLOW_START);
   }
-  /** Shows an error after `time` ms, unless the app's page starts before. */
-  #failAfter(time: number, message: string, remedy?: Remedy) {
-    clearTimeout(this.#startTimer);
-    this.#startTimer = setTimeout(() => {
-      this.told.onConsoleLog?.({ level: "error", message: [message] });
-      this.#fail(message, remedy);
-    }, time);
-  }
-
   #fail(message: string, remedy?: Remedy) {
     this.#close("App UI failed.");
     this.#show({ kind: "failed", message, remedy });
@@ -238,6 +235,16 @@ export class AppHost {
     this.#frame = frame;
     this.#keyboard = frame && this.#guardFocus(frame, () => this.#fail(TAKES_KEYBOARD, "repair"));
     this.#presses = null;
+  };
+
+  /** Handles the `load` event of the frame. */
+  loaded = () => {
+    if (!this.#hasLeft) return;
+    clearTimeout(this.#startTimer);
+    this.#startTimer = setTimeout(() => {
+      this.told.onConsoleLog?.({ level: "error", message: [LEFT] });
+      this.#fail(LEFT, "repair");
+    }, RETURN_TIMEOUT);
   };
 
   /** Handles messages to the window. Accepts only those of this frame, whose origin is "null". */
@@ -256,7 +263,8 @@ export class AppHost {
         if (isRecord(data)) return openLink(data.link);
         if (data !== "left") return this.#keyboard?.pressed();
         this.#presses = null;
-        this.#failAfter(RETURN_TIMEOUT, LEFT, "repair");
+        this.#awaitStart();
+        this.#hasLeft = true;
       };
       return;
     }

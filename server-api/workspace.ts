@@ -333,6 +333,8 @@ export interface Workspace extends RpcTarget {
   ): MaybePromise<void>;
   stopAgent(chatId: number, seen?: Date | null): MaybePromise<void>;
 
+  /** Reports that this page has begun the smoke test of a `verifyApp` request. The server then waits for the result. */
+  beginAppVerification(chatId: number, requestId: string): MaybePromise<void>;
   /** Sends the result of a `verifyApp` request. The server uses only the first result. */
   reportAppVerification(chatId: number, requestId: string, report: VerificationReport): MaybePromise<void>;
 }

@@ -2,40 +2,53 @@ import { randomUUID } from "node:crypto";
 import type { VerificationReport } from "../../server-api/index.ts";
 import type { Chats } from "../chats/chats.ts";
 
-/** Timeout in ms, after which the app counts as unchecked. Older pages don't support checks and never respond. */
-const CHECK_TIMEOUT_MS = 30_000;
+/** Timeout in ms for a page to begin, after which the app counts as unchecked. Older pages don't support checks and never respond. */
+const BEGIN_TIMEOUT_MS = 30_000;
 /** How long in ms to wait for a page to open or reconnect if none is subscribed. */
 const PAGE_WAIT_MS = 5_000;
+const POLL_EVERY = 1_000;
 
+type Check = { finish: (report: VerificationReport | null) => void; beginTimer: ReturnType<typeof setTimeout> };
 export type AppChecks = ReturnType<typeof createAppChecks>;
 
 /** Smoke tests of apps, run by a page that has the workspace open, whatever part of it is visible. */
-export function createAppChecks(chats: Chats) {
-  const open = new Map<string, (report: VerificationReport | null) => void>();
+export function createAppChecks(chats: Pick<Chats, "isFollowed" | "stream" | "verified">) {
+  const open = new Map<string, Check>();
+  const keyOf = (workspaceId: string, chatId: number, requestId: string) => `${workspaceId}/${chatId}/${requestId}`;
   return {
-    /** Resolves with the page's report, or null if no page has the workspace open. */
+    /** Resolves with the page's report, however long the test takes. Resolves with null when no page has the workspace open. */
     async ask(workspaceId: string, chatId: number, brimloId: number, signal: AbortSignal): Promise<VerificationReport | null> {
       const requestId = randomUUID();
-      const key = `${workspaceId}/${chatId}/${requestId}`;
-      const answer = new Promise<VerificationReport | null>((resolve) => open.set(key, resolve));
-      const giveUp = () => open.get(key)?.(null);
-      const timers = [
-        setTimeout(() => open.get(key)?.({ ran: false, ok: false, findings: [] }), CHECK_TIMEOUT_MS),
-        setTimeout(() => chats.isFollowed(workspaceId) || giveUp(), PAGE_WAIT_MS),
-      ];
-      signal.addEventListener("abort", giveUp, { once: true });
+      const key = keyOf(workspaceId, chatId, requestId);
+      let finish: Check["finish"] = () => {};
+      const answer = new Promise<VerificationReport | null>((resolve) => {
+        finish = resolve;
+      });
+      const beginTimer = setTimeout(() => finish({ ran: false, ok: false, findings: [] }), BEGIN_TIMEOUT_MS);
+      open.set(key, { finish, beginTimer });
+      let absentFor = 0;
+      const polling = setInterval(() => {
+        absentFor = chats.isFollowed(workspaceId) ? 0 : absentFor + POLL_EVERY;
+        if (absentFor >= PAGE_WAIT_MS) finish(null);
+      }, POLL_EVERY);
+      const stop = () => finish(null);
+      signal.addEventListener("abort", stop, { once: true });
       chats.stream(workspaceId, chatId, { type: "verifyApp", requestId, brimloId });
       try {
         return await answer;
       } finally {
         open.delete(key);
-        for (const timer of timers) clearTimeout(timer);
-        signal.removeEventListener("abort", giveUp);
+        clearTimeout(beginTimer);
+        clearInterval(polling);
+        signal.removeEventListener("abort", stop);
         chats.verified(workspaceId, chatId, requestId);
       }
     },
+    /** A page has begun the test. */
+    begin: (workspaceId: string, chatId: number, requestId: string) =>
+      clearTimeout(open.get(keyOf(workspaceId, chatId, requestId))?.beginTimer),
     /** Accepts a page's report. Only the first one counts. */
     answer: (workspaceId: string, chatId: number, requestId: string, report: VerificationReport) =>
-      open.get(`${workspaceId}/${chatId}/${requestId}`)?.(report),
+      open.get(keyOf(workspaceId, chatId, requestId))?.finish(report),
   };
 }

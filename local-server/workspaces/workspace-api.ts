@@ -601,6 +601,9 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     chats.refuseUnseen(this.#id, chatId, seen);
     await agent.stop(this.#id, chatId, this.#me);
   }
+  beginAppVerification(chatId: number, requestId: string) {
+    this.#open.appChecks.begin(this.#id, chatId, requestId);
+  }
   reportAppVerification(chatId: number, requestId: string, report: VerificationReport) {
     this.#open.appChecks.answer(this.#id, chatId, requestId, report);
   }

@@ -6,13 +6,13 @@ import { type ChatCode, NO_CHAT_CODE } from "../conversation/chat-code.ts";
 import { type ChatReports, NO_REPORTS } from "../conversation/chat-reports.ts";
 import { ConsoleLogs } from "../conversation/console-logs.ts";
 import { ConversationPanel } from "../conversation/conversation-panel.tsx";
-import { type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
+import { callWorkspace, type WorkspaceStub, workspaceIdOf } from "../foundation/open-workspace.ts";
 import { useQuery } from "../foundation/query-cache.ts";
 import { useSetting } from "../foundation/setting.ts";
 import { CHAT_AND_APP_WIDTH, useIsNarrow, useOwnPanelWidth } from "../studio/panel-layout.ts";
 import { addToast, PanelResizeHandle, Progress, SegmentedControl } from "../ui/index.ts";
 import { ActivityPanel, useAgentActions, waitingActions } from "./activity-panel.tsx";
-import { tryApp } from "./app-frame/try-app.ts";
+import { toVerificationReport, tryApp } from "./app-frame/try-app.ts";
 import { useDeletedAppNotice, useServerLogs } from "./app-notices.ts";
 import { useSharedCode } from "./code/use-shared-code.ts";
 import { AppPane } from "./pane/app-pane.tsx";
@@ -40,12 +40,20 @@ async function checkApp(
 ) {
   await navigator.locks.request(`velmo:check:${requestId}`, { ifAvailable: true }, async (lock) => {
     if (!lock) return;
+    const workspaceId = workspaceIdOf(overseer);
     const app = overseer.getBrimlo(appId) as unknown as RpcStub<Brimlo>;
     try {
-      await overseer.reportAppVerification(chatId, requestId, await tryApp(app, chatId));
+      callWorkspace(workspaceId, (workspace) => workspace.beginAppVerification(chatId, requestId)).catch((error) =>
+        console.warn("The server waits only half a minute for the app's smoke test:", error),
+      );
+      const report = await tryApp(app, chatId).catch((error) => {
+        console.warn("The smoke test of the app failed to run:", error);
+        return toVerificationReport(null, []);
+      });
+      // The server waits for the result, also if the connection was lost in the meantime.
+      await callWorkspace(workspaceId, (workspace) => workspace.reportAppVerification(chatId, requestId, report));
     } catch (error) {
-      // The server continues without a result after a timeout.
-      console.warn("The smoke test of the app failed to run:", error);
+      console.warn("The server doesn't take the result of the app's smoke test:", error);
     } finally {
       app[Symbol.dispose]();
     }

@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { RpcStub } from "capnweb";
 import { RpcTarget } from "capnweb";
 import type { Page } from "playwright-core";
@@ -122,6 +124,21 @@ test("text typed in one window appears in the other, also in files with CRLF lin
   });
   expect(Copy.text(copy, "client.js")).toBe(FILES["client.js"]);
   await other.close();
+});
+
+test("an image among the files is shown and downloaded as an image", async () => {
+  const { page } = app;
+  const pixel = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
+  const code = new Y.Doc();
+  code.getMap(copy.root).set("logo.png", new Y.Text(`data:image/png;base64,${pixel}`));
+  await workspace.updateCode(Y.encodeStateAsUpdate(code));
+  await page.getByRole("tab", { name: "Code" }).click();
+  await file(page, "logo.png").click();
+  const image = page.getByRole("img", { name: "logo.png" });
+  await until(async () => expect(await image.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBe(1));
+  await takeScreenshot(page, "image");
+  await page.getByRole("button", { name: "Download logo.png" }).last().click();
+  await until(() => expect(readFileSync(join(app.home, "Downloads/logo.png"), "base64")).toBe(pixel));
 });
 
 test("a chat's code changes are shown while they are written, and as a diff, and can be edited before they are accepted", async () => {

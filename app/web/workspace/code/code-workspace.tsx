@@ -1,16 +1,18 @@
 import { useMemo, useRef, useState, useSyncExternalStore } from "react";
+import { fileKindOf } from "../../files/file-kinds.ts";
 import { lazyComponent } from "../../foundation/lazy-component.tsx";
 import { Button, Download, EmptyState, Files, IconButton, Notice, TriangleAlert } from "../../ui/index.ts";
 import { CodeFileList, type CodeFileListHandle } from "./code-file-list.tsx";
 import { DiffControls } from "./diff-controls.tsx";
 import { useDiffLayout } from "./diff-layout.ts";
 import type { DiffModel } from "./diff-model.ts";
-import { downloadTextFile, fileOperations } from "./file-operations.ts";
-import { FileChanges, filesIn } from "./files.ts";
+import { downloadFile, fileOperations } from "./file-operations.ts";
+import { FileChanges, filesIn, readImageUrl } from "./files.ts";
 import type { SharedCode } from "./shared-code.ts";
 import { useOpenFile } from "./use-open-file.ts";
 
 const CodeFileEditor = lazyComponent(() => import("./code-file-editor.tsx").then((module) => module.CodeFileEditor));
+const ImagePreview = lazyComponent(() => import("../../files/file-preview.tsx").then((module) => module.ImagePreview));
 const DiffView = lazyComponent(() => import("./diff-view.tsx").then((module) => module.DiffView));
 
 type Props = {
@@ -70,7 +72,10 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
   const list = useRef<CodeFileListHandle>(null);
   const [made, setMade] = useState<string | null>(null);
   const operations = useMemo(() => fileOperations(code, edited), [code, edited]);
-  const download = (name: string) => downloadTextFile(name, (branch ?? base).get(name)?.toString());
+  const content =
+    openFile !== null && fileKindOf(openFile) === "image" && (branch?.get(openFile) ?? base.get(openFile))?.toString();
+  const image = content && readImageUrl(content) ? content : null;
+  const download = (name: string) => downloadFile(name, (branch ?? base).get(name)?.toString());
   if (!isVisible) return <div className="h-full" />;
 
   const create = (name: string, content?: string) => {
@@ -133,11 +138,11 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
             <header className="flex h-11 flex-none items-center gap-1 border-b border-line pr-2 pl-4">
               <h3 className="min-w-0 flex-1 truncate text-ink-soft">
                 <span className="@max-[560px]:sr-only">
-                  {editLocked ? "Reviewing changes in" : isDiffMode ? "Editing changes in" : "Editing"}
+                  {image ? "Viewing" : editLocked ? "Reviewing changes in" : isDiffMode ? "Editing changes in" : "Editing"}
                 </span>{" "}
                 <span className="font-mono font-medium text-ink">{openFile}</span>
               </h3>
-              {isDiffMode && <DiffControls model={model} layout={layout} />}
+              {isDiffMode && !image && <DiffControls model={model} layout={layout} />}
               <IconButton
                 label="Download file"
                 aria-label={`Download ${openFile}`}
@@ -161,6 +166,8 @@ function OpenCode({ code, filesRoot, streamingActiveFile, isAgentActive, isVisib
                   New file
                 </Button>
               </EmptyState>
+            ) : image ? (
+              <ImagePreview source={image} path={openFile} />
             ) : branch ? (
               <DiffView
                 filename={openFile}

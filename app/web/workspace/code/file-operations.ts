@@ -1,6 +1,7 @@
 import { fileId } from "../../../common/code-document.ts";
+import { decodeBase64 } from "../../foundation/base64.ts";
 import { addToast } from "../../ui/index.ts";
-import { type Files, hasRoom } from "./files.ts";
+import { type Files, hasRoom, readImageUrl } from "./files.ts";
 import type { SharedCode } from "./shared-code.ts";
 
 const failed = (title: string) => {
@@ -39,10 +40,12 @@ export function fileOperations(code: SharedCode, files: Files) {
   };
 }
 
-/** Downloads the text as a file, named without its folders. */
-export function downloadTextFile(name: string, text: string | undefined) {
+/** Downloads a text or an image, named without its folders. */
+export function downloadFile(name: string, text: string | undefined) {
   if (text === undefined) return void failed(`Could not download ${name}`);
-  const url = URL.createObjectURL(new Blob([text], { type: "text/plain" }));
+  const image = readImageUrl(text);
+  const blob = image ? new Blob([decodeBase64(image.data)], { type: image.type }) : new Blob([text], { type: "text/plain" });
+  const url = URL.createObjectURL(blob);
   Object.assign(document.createElement("a"), { href: url, download: name.slice(name.lastIndexOf("/") + 1) }).click();
   setTimeout(() => URL.revokeObjectURL(url), 10_000);
 }

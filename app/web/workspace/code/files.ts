@@ -11,6 +11,12 @@ export type FileList = { names: readonly string[]; fileChangeStatuses: ReadonlyM
 
 export const filesIn = (document: Y.Doc, root: string): Files => document.getMap<Y.Text>(root);
 
+/** Returns the parts of a data URL if the text is an image. Agents store images like this, because an app's files are texts. */
+export function readImageUrl(text: string): { type: string; data: string } | null {
+  const [head, type] = /^data:(image\/[\w.+-]+);base64,/.exec(text) ?? [];
+  return head && type ? { type, data: text.slice(head.length) } : null;
+}
+
 /** Returns whether `more` characters fit into the size limit of the workspace's code. Shows an error if not. */
 export function hasRoom(document: Y.Doc, more: number): boolean {
   if (more <= 0) return true;

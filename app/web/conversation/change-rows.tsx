@@ -31,9 +31,11 @@ export function PendingChanges({ overseer, chatId, apps, changes, working, onDec
   const disabled = working || changes.busy;
   const why = working
     ? "Wait for the agent to finish before accepting changes."
-    : changes.busy
-      ? "Wait for pending changes to finish discarding."
-      : "Keep this draft and make it the app's current version.";
+    : changes.accepting
+      ? "Accepting changes…"
+      : changes.busy
+        ? "Wait for pending changes to finish discarding."
+        : "Keep this draft and make it the app's current version.";
   const about = apps.length ? `Changes to ${formatList(apps)}` : "Pending changes";
   return (
     <div className="flex flex-wrap items-center gap-x-2 gap-y-1 border-b border-line px-4 py-2">

@@ -18,7 +18,7 @@ import {
   undoables,
 } from "./proposed-changes.ts";
 
-const ACCEPTING = { done: "Changes accepted", log: "Failed to accept changes", toast: "Failed to accept changes" };
+const ACCEPTING = { accepts: true, done: "Changes accepted", log: "Failed to accept changes", toast: "Failed to accept changes" };
 
 const DISCARDING = { title: "Discard these changes?", confirmLabel: "Discard changes" };
 
@@ -43,18 +43,19 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
   const proposed = useMemo(() => proposedChanges(messages, chat?.compactions ?? []), [messages, chat]);
   const discardable = useMemo(() => discardables(messages, proposed), [messages, proposed]);
   const point = metadata?.hasProposedChanges ? mergeThroughPoint(proposed, metadata.compactedTo) : null;
-  const [busy, setBusy] = useState<ReadonlySet<number>>(new Set());
+  /** Chats with a running action, and whether the action accepts changes. */
+  const [busy, setBusy] = useState<ReadonlyMap<number, boolean>>(new Map());
   const [conflict, setConflict] = useState<Conflict | null>(null);
 
-  type Words = { done?: string; log: string; toast?: string };
+  type Words = { accepts?: boolean; done?: string; log: string; toast?: string };
   /** `work` may resolve with false if the person cancelled. */
   async function attempt(
     work: () => PromiseLike<unknown>,
-    { done, log, toast }: Words,
+    { accepts = false, done, log, toast }: Words,
     onConflict?: (objections: Objections) => void,
   ) {
     if (chatId === null) return false;
-    setBusy((before) => new Set(before).add(chatId));
+    setBusy((before) => new Map(before).set(chatId, accepts));
     try {
       if ((await work()) === false) return false;
       if (done) addToast({ title: done, variant: "success" });
@@ -69,7 +70,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
       if (toast) addToast({ title: toast, description: friendlyErrorMessage(error, ""), variant: "error" });
       return false;
     } finally {
-      setBusy((before) => new Set([...before].filter((id) => id !== chatId)));
+      setBusy((before) => new Map([...before].filter(([id]) => id !== chatId)));
     }
   }
 
@@ -100,7 +101,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
       if (now.chatId === chatId && (now.working || now.point === null)) return;
       // Ask before accepting an app that doesn't start: no one has checked it yet, and visitors would get it immediately.
       if (broken) setConflict({ chatId, point, includeDraft: false, clash: null, broken, lost: null });
-      else void merge(chatId, point, false, { log: "Agent mode could not accept its changes" });
+      else void merge(chatId, point, false, { accepts: true, log: "Agent mode could not accept its changes" });
     });
   }, [working, byItself, chatId, point]);
 
@@ -109,6 +110,7 @@ export function useChanges({ overseer, chatId, chat, messages, findProblem }: Gi
     /** There are changes to accept or discard. */
     waits: point !== null,
     busy: chatId !== null && busy.has(chatId),
+    accepting: chatId !== null && busy.get(chatId) === true,
     discardable,
     trailing: proposed.at(-1)?.sequence ?? null,
     undoable,

@@ -141,6 +141,26 @@ test("a new connection has access only to what the person picks on the service's
   await until(async () => expect(await page.getByRole("combobox", { name: "Message" }).inputValue()).toContain("Cardamom buns"));
 });
 
+test("the dialog for a connection can be closed while the service's page doesn't answer", async () => {
+  await load("/gallery/composer");
+  await button("Add resource").click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByRole("button", { name: /^Sample Drive/ }).click();
+  await dialog.getByRole("button", { name: /^Document/ }).click();
+  await chooseResource(page, "Cardamom buns");
+  const add = dialog.getByRole("button", { name: "Add connection" });
+  await until(async () => expect(await add.isEnabled()).toBe(true));
+  const frame = await dialog.locator('iframe[title="Resource configurator"]').elementHandle();
+  await (await frame!.contentFrame())!.evaluate(() => {
+    MessagePort.prototype.postMessage = () => {};
+  });
+  await add.click();
+  await dialog.getByText("Creating...").waitFor();
+  await dialog.getByRole("button", { name: "Close" }).click();
+  await dialog.waitFor({ state: "detached" });
+  expect(await page.getByText(/Failed to create|RPC/).count()).toBe(0);
+});
+
 test("a shared workspace opens after the person has proved access to its data with an account of their own", async () => {
   const owner = await newPerson(app, "noor");
   const { url } = await owner.account.connectAccount("sample-tracker");

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import type { BindingAssignment, BlueprintBinding } from "../../../server-api/index.ts";
 import { useResourceForm } from "../connections/resource-form.tsx";
 import { normalizeResourceUrl } from "../connections/resource-patterns.ts";
@@ -36,6 +36,12 @@ export function ConfigureDialog({ api, name, binding, means, assignment, onSave,
   const [modelId, setModelId] = useState(assignment && assignment.type !== "gatekeeper" ? assignment.modelId : undefined);
   const [error, setError] = useState("");
   const [saving, setSaving] = useState(false);
+  const closed = useRef(false);
+  /** Also possible while saving: the service's page may never return the selected resource. */
+  function close() {
+    closed.current = true;
+    onClose();
+  }
   const isReady = binding.type === "gatekeeper" ? resource.isReady : modelId !== undefined;
 
   async function save() {
@@ -44,11 +50,13 @@ export function ConfigureDialog({ api, name, binding, means, assignment, onSave,
     try {
       if (binding.type === "gatekeeper") {
         const { accountId, url } = await resource.collect();
+        if (closed.current) return;
         onSave({ type: "gatekeeper", accountId, resourceUrl: normalizeResourceUrl(url) });
       } else if (binding.type === "agentSpawner") onSave({ type: "agentSpawner", modelId: modelId ?? null });
       else if (modelId) onSave({ type: "aiModel", modelId });
       onClose();
     } catch (failure) {
+      if (closed.current) return;
       console.error("Failed to save connection:", failure);
       setError(errorMessageOr(failure, "Failed to save connection."));
       setSaving(false);
@@ -58,17 +66,14 @@ export function ConfigureDialog({ api, name, binding, means, assignment, onSave,
   return (
     <Dialog
       open
-      onOpenChange={onClose}
-      dismissable={!saving}
+      onOpenChange={close}
       scrolls
       size="large"
       title={`Configure ${title}`}
       description={binding.description || "Choose the resource or model this new app should use."}
       footer={
         <>
-          <Button disabled={saving} onClick={onClose}>
-            Cancel
-          </Button>
+          <Button onClick={close}>Cancel</Button>
           <Button variant="primary" disabled={!isReady} busy={saving} onClick={save}>
             Save connection
           </Button>

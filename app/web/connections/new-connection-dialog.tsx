@@ -82,16 +82,25 @@ export function NewConnectionDialog(props: Props) {
   const resource = useResourceForm(api, chosen?.kind === "resource" ? chosen : null, accounts, props.wanted);
 
   const [creating, setCreating] = useState(false);
+  /** The service's page is being asked for the selected resource. It may never answer, so the person can close the dialog. */
+  const [collecting, setCollecting] = useState(false);
+  const closed = useRef(false);
+  function close() {
+    closed.current = true;
+    props.onClose();
+  }
   async function create(type: ConnectionType) {
     let failure = FAILURES[type.kind];
     let made: GatekeeperStub | null = null;
     setCreating(true);
     try {
       made = await make(type);
+      if (closed.current) return;
       if (!made) return addToast({ title: failure.title, variant: "error" });
       failure = NOT_ADDED;
       await props.onCreated(made);
     } catch (error) {
+      if (closed.current) return;
       console.error(failure.log, error);
       if (made)
         addToast({ title: failure.title, description: friendlyErrorMessage(error, "Please try again."), variant: "error" });
@@ -107,7 +116,9 @@ export function NewConnectionDialog(props: Props) {
     const workspace = await props.getWorkspace();
     if (type.kind === "ai-model") return workspace.newAiModelGatekeeper(model!);
     if (type.kind === "resource") {
-      const { accountId, url } = await resource.collect();
+      setCollecting(true);
+      const { accountId, url } = await resource.collect().finally(() => setCollecting(false));
+      if (closed.current) return null;
       return workspace.newGatekeeper(accountId, url);
     }
     const given = draft.bindings.filter(({ enabled }) => enabled).map(({ name, target }) => [name, target]);
@@ -127,8 +138,8 @@ export function NewConnectionDialog(props: Props) {
   return (
     <Dialog
       open
-      onOpenChange={props.onClose}
-      dismissable={!creating}
+      onOpenChange={close}
+      dismissable={!creating || collecting}
       scrolls
       size="large"
       title={chosen?.title ?? "Create New Connection"}

@@ -248,6 +248,8 @@ export type PermissionCard = QuestionView & {
   title: string;
   /** What a permanent approval covers, and for how long. If missing, only a single approval is offered. */
   always?: string;
+  /** The project that would run. An approval covers only what had this fingerprint when the card was made. */
+  run?: { folder: string; fingerprint: string | null };
 };
 
 export type QuestionCard = {

@@ -74,7 +74,8 @@ export type WorkspaceActions = {
   "preview:device": Action<Done, { device: PreviewDevice }>;
   /** `plain`: an automatic start, which only serves projects that run no command. */
   "run:start": Action<RunnerSnapshot | Refused, { reinstall?: boolean; plain?: boolean; asInstalled?: boolean }>;
-  "run:allow": Action<{ ok: boolean }>;
+  /** Permanently allows the agent to run the project. `fingerprint`: of the commands and scripts that the person has seen. */
+  "run:allow": Action<{ ok: boolean }, { fingerprint?: string | null }>;
   "run:stop": Action<RunnerSnapshot | null>;
   "run:check": Action<RunnerSnapshot | null>;
   "run:logs": Action<(RunnerLogEntry & { dir: string | null })[]>;

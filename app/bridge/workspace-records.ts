@@ -40,10 +40,6 @@ export type WorkspaceProject = {
   git: boolean;
   /** Commands that running the project executes. Empty for a static site. */
   runs: string[];
-  /** The project's scripts that each command starts. */
-  starts: string[][];
-  /** Scripts that run when the project's packages are installed. */
-  installs: string[];
   /** The person has permanently approved exactly these commands and scripts. */
   runAllowed: boolean;
 };

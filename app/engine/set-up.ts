@@ -9,7 +9,8 @@ import { isUiOrigin } from "../window/navigation-policy.ts";
 import { createTokenReader } from "./account-token.ts";
 import { sessionRoute } from "./client.ts";
 import { engineFolder } from "./find-engine.ts";
-import type { KeepFirst } from "./permissions/permission-requests.ts";
+import type { RequestSettings } from "./permissions/permission-requests.ts";
+import type { JudgeSettings } from "./permissions/tool-policy.ts";
 import { createInstructions } from "./prompts/instructions.ts";
 import { createMessageScope } from "./prompts/message-scope.ts";
 import { watchCodeRuns } from "./run-reports.ts";
@@ -30,10 +31,9 @@ type Collaborators = {
   workspace: () => {
     startFolder: () => string;
     seedApprovedFolders: (origin: string, authorization: string) => Promise<unknown>;
-    changes: { keepFirst: KeepFirst };
-    previewRunAutoAllowed: (folder: string, anew: boolean) => boolean;
-    agreeToRun: (folder: string) => void;
-  };
+    changes: Pick<RequestSettings, "keepFirst">;
+  } & Pick<Required<JudgeSettings>, "previewRunAutoAllowed" | "projectRun"> &
+    Pick<RequestSettings, "agreeToRun">;
   /** Whether the person has saved a server. */
   hasServers: () => boolean;
   /** Called with the account when it changes, or with null after a sign-out. */
@@ -83,7 +83,8 @@ export function setUpEngine(collaborators: Collaborators) {
     scopeMessage,
     keepFirst: (...call) => workspace().changes.keepFirst(...call),
     previewRunAutoAllowed: (...run) => workspace().previewRunAutoAllowed(...run),
-    agreeToRun: (folder) => workspace().agreeToRun(folder),
+    projectRun: (...run) => workspace().projectRun(...run),
+    agreeToRun: (run) => workspace().agreeToRun(run),
   });
   const { holdTo, abandon, ...engine } = host;
   process.once("exit", abandon);

@@ -7,17 +7,25 @@ import { createEngineHost, type HostSettings } from "./engine-host.ts";
 import { longOutputFolders } from "./engine-store.ts";
 import { watchClockSkew } from "./events/clock-skew.ts";
 import { createEngineFeed } from "./events/feed.ts";
-import { createRequests, type KeepFirst } from "./permissions/permission-requests.ts";
+import { createRequests, type RequestSettings } from "./permissions/permission-requests.ts";
 import { createReadTracker } from "./permissions/read-before-write.ts";
 import { createToolPolicy, type JudgeSettings } from "./permissions/tool-policy.ts";
 import { createTaskCancellation } from "./task-cancellation.ts";
 
 type Settings = HostSettings &
   Pick<EngineAccess, "scopeMessage"> &
-  Pick<JudgeSettings, "previewRunAutoAllowed"> & { keepFirst?: KeepFirst; agreeToRun?: (folder: string) => void };
+  Pick<JudgeSettings, "previewRunAutoAllowed" | "projectRun"> &
+  Partial<Pick<RequestSettings, "keepFirst" | "agreeToRun">>;
 
 export function createSupervisedEngine(given: Settings) {
-  const { scopeMessage, keepFirst = async () => [], agreeToRun = () => {}, previewRunAutoAllowed, ...settings } = given;
+  const {
+    scopeMessage,
+    keepFirst = async () => [],
+    agreeToRun = () => {},
+    previewRunAutoAllowed,
+    projectRun,
+    ...settings
+  } = given;
   const { dataFolder } = settings;
   const commands = createCommands({
     onOutput: (...news) => requests.showOutput(...news),
@@ -44,6 +52,7 @@ export function createSupervisedEngine(given: Settings) {
     readable: () => longOutputFolders(dataFolder, codeAgentToken),
     isPosix: commands.isPosix,
     previewRunAutoAllowed,
+    projectRun,
   });
   const seenFiles = createReadTracker(join(dataFolder, "seen-files.json"));
   const requests = createRequests({

@@ -41,7 +41,7 @@ type Collaborators = {
   folders: Folders;
   chats: Chats;
   runners: Runners;
-  projects: Pick<ProjectReader, "runFingerprint">;
+  projects: Pick<ProjectReader, "runFingerprint" | "isRunAllowed">;
   network: NetworkWatch;
   resume: Resume;
   git: Pick<WorkspaceGit, "actions">;
@@ -229,9 +229,9 @@ function runActions(collaborators: Collaborators): Of<"preview" | "run"> {
           : { byPerson: true, asInstalled: asInstalled === true };
       return runners.runnerFor(dir).start({ forceInstall: reinstall === true, offline: !network.online(), ...asked });
     },
-    "run:allow"({ state }) {
-      const fingerprint = state.folder && projects.runFingerprint(state.folder);
-      if (!state.folder || !fingerprint) return { ok: false };
+    "run:allow"({ state }, { fingerprint }) {
+      if (!state.folder || typeof fingerprint !== "string" || !projects.isRunAllowed(state.folder, fingerprint))
+        return { ok: false };
       store.updateProject(state.folder, { runAllowed: fingerprint });
       windows.broadcast();
       return DONE;

@@ -131,7 +131,11 @@ test("the agent may run a project without a prompt only with exactly the allowed
   await act("folder:open", { dir: shop });
   dev("node shop.js");
   expect(previewRunAutoAllowed(shop)).toBe(false);
-  expect(await act("run:allow")).toEqual({ ok: true });
+  const { fingerprint } = at.workspace.projectRun(shop, false);
+  dev("node changed.js");
+  expect(await act("run:allow", { fingerprint })).toEqual({ ok: false });
+  dev("node shop.js");
+  expect(await act("run:allow", { fingerprint })).toEqual({ ok: true });
   expect(previewRunAutoAllowed(shop)).toBe(true);
   // Simulates that the first run has installed the packages.
   mkdirSync(join(shop, "node_modules/tea"), { recursive: true });

@@ -23,7 +23,7 @@ import { createChats } from "./chats.ts";
 import { createFolders, type Dialogs } from "./folders.ts";
 import { createGit } from "./git.ts";
 import { createNetworkWatch } from "./network-watch.ts";
-import { commandsToRun, detectProject, isRunAllowed, runFingerprint, scriptsToRun } from "./project/detect.ts";
+import { commandsToRun, detectProject, isRunAllowed, projectRun, runFingerprint } from "./project/detect.ts";
 import { createRunners } from "./project/runners.ts";
 import { createServerPidFile } from "./project/server-pid-file.ts";
 import { killLeftovers } from "./project/stale-servers.ts";
@@ -89,7 +89,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
   const lastEditAt = new Map<string, number>();
   /** Runs that the person has allowed the agent once, by folder key. The value is the fingerprint of the commands at that time. */
   const agreedRuns = new Map<string, string | null>();
-  const projects = { detectProject, commandsToRun, scriptsToRun, runFingerprint, isRunAllowed };
+  const projects = { detectProject, commandsToRun, runFingerprint, isRunAllowed };
   const startFolder = () => (store.currentFolder && existsSync(store.currentFolder) ? store.currentFolder : defaultFolder);
 
   const network = createNetworkWatch({
@@ -202,9 +202,6 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
   });
 
   feed.on("responding", () => windows.broadcast());
-  // A prompt to run the project shows its commands: send the current ones.
-  feed.on("event", ({ type }) => void (type === "permission.asked" && windows.broadcast()));
-
   const resolveToolDir = createToolFolder({ store, turns, defaultFolder, startFolder });
   const callPreviewTool = createPreviewTools({
     resolveToolDir,
@@ -260,10 +257,10 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
       const runner = runners.runnerOf(realFolder(resolve(dir)));
       return mayRunUnasked(dir) || (!anew && runner !== undefined && needsNoStart(runner, detectProject(runner.dir)));
     },
-    /** Allows the agent to run the folder's project once, with its current commands. */
-    agreeToRun(dir: string) {
-      const folder = realFolder(resolve(dir));
-      agreedRuns.set(folderKey(folder), runFingerprint(folder));
+    projectRun,
+    /** Allows the agent to run a folder's project once, unless its commands have changed since. */
+    agreeToRun({ folder, fingerprint }: { folder: string; fingerprint: string | null }) {
+      agreedRuns.set(folderKey(realFolder(resolve(folder))), fingerprint);
     },
     attach: windows.attach,
     broadcast: windows.broadcast,

@@ -13,10 +13,9 @@ import type { WorkspaceStore } from "./workspace-state.ts";
 export type ProjectReader = {
   detectProject: (dir: string) => DetectedProject;
   commandsToRun: (project: DetectedProject) => string[];
-  scriptsToRun: (dir: string, project: DetectedProject) => string[][];
   /** Returns a fingerprint of the commands and scripts that a run executes, or null if there are none. */
   runFingerprint: (dir: string) => string | null;
-  isRunAllowed: (dir: string, allowed: string | undefined, project: DetectedProject) => boolean;
+  isRunAllowed: (dir: string, allowed: string | undefined, project?: DetectedProject) => boolean;
 };
 
 type Collaborators = {
@@ -47,8 +46,6 @@ export function createSnapshots(collaborators: Collaborators) {
       reason,
       git,
       runs: projects.commandsToRun(project),
-      starts: projects.scriptsToRun(dir, project),
-      installs: projects.scriptsToRun(dir, { ...project, needsInstall: true })[0] ?? [],
       runAllowed: projects.isRunAllowed(dir, store.project(dir).runAllowed, project),
     };
   }

@@ -227,6 +227,22 @@ test("the agent runs a project only with permission for its exact commands", { t
   await elsewhere.getByText(other).waitFor({ timeout: 60_000 });
   expect(await button("Always allow").count()).toBe(0);
   await answer(button("Deny"));
+  await app.page.getByText("Twice asked.").waitFor({ timeout: 60_000 });
+
+  // The tool calls of a subagent aren't in the task's chat.
+  model.reset();
+  model.sayAbout("Show the shop", run({ restart: true }), { text: "Shown." });
+  model.say(
+    { calls: [{ name: "task", args: { description: "Shows", prompt: "Show the shop", subagent_type: "general" } }] },
+    { text: "All done." },
+  );
+  await say("Let another agent run it");
+  await asks.getByText("npm run dev").waitFor({ timeout: 40_000 });
+  await asks.getByText("node server.cjs --other").first().waitFor();
+  const before = starts();
+  await answer(button("Allow once"));
+  await app.page.getByText("All done.").waitFor({ timeout: 60_000 });
+  expect(starts()).toBe(before + 1);
 });
 
 test("a project that fails to run after the turn is shown with its error", async () => {

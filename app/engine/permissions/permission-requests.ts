@@ -4,12 +4,11 @@
  */
 import { setTimeout as pause } from "node:timers/promises";
 import type { EngineEvent } from "../../bridge/engine-events.ts";
-import { folderArgument } from "../../bridge/folder-argument.ts";
 import type { PermissionCard } from "../../bridge/records.ts";
 import { PERSON_SAID_NO, PERSON_STOPPED } from "../../bridge/tool-call-errors.ts";
 import { sameFolder } from "../../common/folders.ts";
 import { isRecord } from "../../common/is-record.ts";
-import type { EngineClient } from "../client.ts";
+import { type EngineClient, sessionRoute } from "../client.ts";
 import type { CommandCall, Commands } from "../commands/commands.ts";
 import { parseEvent } from "../events/parse-event.ts";
 import type { Turns } from "../events/turns.ts";
@@ -44,15 +43,15 @@ type Reply = { reply: "once" | "reject"; message?: string };
 export type Intent = { paths?: string[]; command?: string; cwd?: string };
 /** Backs up what a task's call may replace, and returns the paths that can't be backed up. Folders end in "/". */
 export type KeepFirst = (task: string, intent: Intent) => Promise<string[]>;
-type Collaborators = {
+export type RequestSettings = {
   client: Pick<EngineClient, "call">;
   judge: ToolPolicy;
   commands: Pick<Commands, "allow" | "allowWaiting">;
   turns: Pick<Turns, "isHeld" | "folders" | "taskOf">;
   keepFirst: KeepFirst;
   isDiskLow: () => Promise<boolean>;
-  /** Called with the folder of a project that the person allows to run once. */
-  agreeToRun: (folder: string) => void;
+  /** Called with the project that the person allows to run once. */
+  agreeToRun: (run: NonNullable<PermissionCard["run"]>) => void;
   seenFiles: ReadTracker;
   /** Sends an event to the studio and to all other listeners. */
   tell: (event: EngineEvent) => void;
@@ -84,7 +83,7 @@ function withoutCopy(paths: string[], isDiskLow: boolean): Pick<PermissionCard, 
   };
 }
 
-export function createRequests(collaborators: Collaborators) {
+export function createRequests(collaborators: RequestSettings) {
   const { client, judge, commands, turns, keepFirst, isDiskLow, agreeToRun, seenFiles, tell } = collaborators;
   /** The events of the running calls, with their arguments. */
   const running = new Map<string, PartUpdate>();
@@ -98,8 +97,8 @@ export function createRequests(collaborators: Collaborators) {
   /** Permissions that the person gave until the application closes, each with the files that they know to have no backup. */
   const always = new Map<string, ReadonlySet<string>>();
 
-  /** Returns the arguments of the call, or null if their event doesn't arrive in time. */
-  async function inputOf({ sessionID, tool }: Asked["properties"]): Promise<Record<string, unknown> | null> {
+  /** Returns the arguments of the call, or null if the engine doesn't have the call any more. */
+  async function inputOf({ directory, properties: { sessionID, tool } }: Asked): Promise<Record<string, unknown> | null> {
     if (!tool) return null;
     const key = callKey(sessionID, tool.callID);
     if (!running.has(key)) {
@@ -113,13 +112,26 @@ export function createRequests(collaborators: Collaborators) {
       waiting.delete(key);
     }
     const part = running.get(key)?.properties.part;
-    return part?.type === "tool" ? part.state.input : null;
+    return part?.type === "tool" ? part.state.input : storedInputOf(directory, sessionID, tool);
+  }
+  /** Reads the arguments from the stored message: after a gap in the event stream, their event never arrives. */
+  async function storedInputOf(
+    dir: string | null,
+    session: string,
+    { messageID, callID }: NonNullable<Asked["properties"]["tool"]>,
+  ) {
+    const route = `${sessionRoute(session)}/message/${encodeURIComponent(messageID ?? "")}`;
+    const message = await client.call<{ parts?: unknown }>("GET", route, { dir }).catch(() => null);
+    const parts = Array.isArray(message?.parts) ? message.parts.filter(isRecord) : [];
+    const state = parts.find((part) => part.callID === callID)?.state;
+    return isRecord(state) && isRecord(state.input) ? state.input : null;
   }
 
-  async function callOf({ directory, properties }: Asked): Promise<Call> {
+  async function callOf(event: Asked): Promise<Call> {
+    const { directory, properties } = event;
     const { permission, sessionID, metadata = {} } = properties;
     const folder = directory ?? turns.folders.folderOf(sessionID) ?? "/nowhere";
-    const input = await inputOf(properties);
+    const input = await inputOf(event);
     return { permission, folder, input: input ?? {}, unheard: input === null, metadata };
   }
 
@@ -173,11 +185,9 @@ export function createRequests(collaborators: Collaborators) {
     try {
       // Back up again: the files may have changed since the request.
       if (body.reply === "once") await backUpBefore(asked.event);
-      if (body.reply === "once" && asked.event.properties.permission === "velmo_preview_run") {
-        const { input, folder } = await callOf(asked.event);
-        agreeToRun(folderArgument(input) ?? folder);
-      }
-      const { sessionID, tool } = asked.event.properties;
+      const { sessionID, tool, metadata } = asked.event.properties;
+      const run = (metadata?.card as PermissionCard | undefined)?.run;
+      if (body.reply === "once" && run) agreeToRun(run);
       const late = body.reply === "once" ? seenFiles.problemNow(callKey(sessionID, tool?.callID)) : null;
       if (late !== null) {
         asked.answered = false;

@@ -267,8 +267,33 @@ test("the project of the task's own folder runs without permission once that is 
   const run = async (input: object, more = {}) =>
     (await judge({ permission: "velmo_preview_run", folder, input: { ...input }, metadata: {}, ...more })).is;
   expect([await run({}), await run({ directory: `${folder}/` })]).toEqual(["allowed", "allowed"]);
-  const others = [run({ cwd: home }), run({}, { unheard: true }), run({}, { folder: top }), run({ restart: true })];
-  expect(await Promise.all(others)).toEqual(Array(4).fill("asked"));
+  const others = [run({ cwd: home }), run({}, { folder: top }), run({ restart: true })];
+  expect(await Promise.all(others)).toEqual(Array(3).fill("asked"));
+  // The card would name neither the folder nor the commands.
+  expect(await run({}, { unheard: true })).toBe("refused");
+});
+
+test("the card for a run names the folder and its commands, and offers a permanent permission only for the task's own folder", async () => {
+  const projectRun = (dir: string, reinstall: boolean) => ({
+    commands: [{ text: `run ${dir}`, starts: reinstall ? ["install"] : [] }],
+    fingerprint: dir,
+  });
+  const judge = createToolPolicy({ home, projectRun });
+  const cardOf = async (input: Record<string, unknown>) => {
+    const verdict = await judge({ permission: "velmo_preview_run", folder, input, metadata: {} });
+    return verdict.is === "asked" ? verdict.card : null;
+  };
+  expect(await cardOf({ reinstall: true })).toMatchObject({
+    where: "On this computer, in the task’s folder",
+    agreed: [{ kind: "commands", commands: [{ text: `run ${folder}`, starts: ["install"] }] }],
+    always: expect.any(String),
+    run: { folder, fingerprint: folder },
+  });
+  for (const name of ["directory", "cwd"]) {
+    const card = await cardOf({ [name]: home });
+    expect(card).toMatchObject({ where: `On this computer, in ${home}`, run: { folder: home, fingerprint: home } });
+    expect([card!.always, JSON.stringify(card!.agreed)]).toEqual([undefined, expect.stringContaining(`run ${home}`)]);
+  }
 });
 
 test("a permanent permission covers one command, and isn't offered for deleting, publishing or sending", async () => {

@@ -73,13 +73,44 @@ export type JudgeSettings = {
   isPosix?: () => boolean;
   /** Whether the current project of a folder may run without permission. `anew` means that it restarts even if it is running. */
   previewRunAutoAllowed?: (folder: string, anew: boolean) => boolean;
+  /** Returns what a run of the folder's project executes. */
+  projectRun?: (folder: string, reinstall: boolean) => ProjectRun;
 };
+
+export type ProjectRun = {
+  /** The commands, and the scripts that each of them starts. */
+  commands: { text: string; starts: string[] }[];
+  /** Null if the run executes nothing of the project's. */
+  fingerprint: string | null;
+};
+
+/** `elsewhere`: the project isn't in the task's own folder. */
+function runCard(folder: string, { commands, fingerprint }: ProjectRun, elsewhere: boolean): PermissionCard {
+  const runs = commands.length > 0;
+  const agreed = runs ? { kind: "commands" as const, commands } : elsewhere && listOnCard([folder]);
+  return {
+    title: runs ? "Velmo wants to run this project" : "Velmo wants to show this project in the preview",
+    about: "project",
+    ...(runs && { where: elsewhere ? `On this computer, in ${folder}` : "On this computer, in the task’s folder" }),
+    ...(agreed && { agreed: [agreed] }),
+    wayBack: { undo: "You can stop it in the Preview." },
+    ...(elsewhere && {
+      details: [
+        ["Why you are asked", "This folder is not the task’s own. Showing its project may install and start programs there."],
+      ],
+    }),
+    ...(runs &&
+      !elsewhere && { always: "Always allow covers these commands and the scripts that they start, until one of them changes." }),
+    run: { folder, fingerprint },
+  };
+}
 
 export function createToolPolicy({
   home = homedir(),
   readable = () => [],
   isPosix = () => true,
   previewRunAutoAllowed = () => false,
+  projectRun = () => ({ commands: [], fingerprint: null }),
 }: JudgeSettings = {}) {
   const short = (path: string) => (path.startsWith(`${home}/`) ? `~/${path.slice(home.length + 1)}` : path);
 
@@ -241,11 +272,14 @@ export function createToolPolicy({
           },
         };
       case "velmo_preview_run": {
+        // The person must know the folder and the commands.
+        if (call.unheard) return { is: "refused", reason: "Velmo could not read which project to run. Call the tool again." };
         const named = folderArgument(input);
-        const isOwn = !call.unheard && (named === null || sameFolder(named, folder));
-        const anew = input.restart === true || input.reinstall === true;
-        if (isOwn && previewRunAutoAllowed(folder, anew)) return ALLOWED;
-        return { is: "asked", card: { title: "Velmo wants to run a project" } };
+        const isOwn = named === null || sameFolder(named, folder);
+        const reinstall = input.reinstall === true;
+        if (isOwn && previewRunAutoAllowed(folder, reinstall || input.restart === true)) return ALLOWED;
+        const project = isOwn ? folder : resolve(named);
+        return { is: "asked", card: runCard(project, projectRun(project, reinstall), !isOwn) };
       }
       default:
         // Velmo's other tools ask for permission themselves.

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { describe, expect, test } from "vitest";
-import { commandsToRun, detectProject, runFingerprint, scriptsToRun } from "./detect.ts";
+import { commandsToRun, detectProject, projectRun, runFingerprint } from "./detect.ts";
 import { portKindFor, reloadsOnEdit, runScriptArgs, withPort } from "./dev-command.ts";
 import { folderWith } from "./fixture.ts";
 import { needsInstall, recordInstall } from "./packages.ts";
@@ -251,7 +251,14 @@ test("a permission to run becomes invalid when the commands or their scripts cha
   expect(first).toBe("bf87ff10580c0daa376949247c08543a2e15f52d42f66e4b6d1e753ef70be4e4");
   const dir = folderWith(files);
   expect(commandsToRun(detectProject(dir))).toEqual(["npm install", "npm run dev"]);
-  expect(scriptsToRun(dir, detectProject(dir))).toEqual([["echo 1"], ["vite"]]);
+  const commands = [
+    { text: "npm install", starts: ["echo 1"] },
+    { text: "npm run dev", starts: ["vite"] },
+  ];
+  expect(projectRun(dir, false).commands).toEqual(commands);
+  // A run may install the packages again.
+  const installed = folderWith(pkg([], { dev: "vite", postinstall: "echo 1" }));
+  expect([false, true].map((again) => projectRun(installed, again).commands)).toEqual([commands.slice(1), commands]);
   expect(print(pkg(["vite"], { dev: "vite", postinstall: "echo 1", test: "b" }))).toBe(first);
   expect(print(pkg(["vite"], { dev: "vite", postinstall: "echo 2", test: "a" }))).not.toBe(first);
   expect(runFingerprint(folderWith(html))).toBeNull();

@@ -242,7 +242,7 @@ export function commandsToRun({ command, needsInstall, packageManager }: Detecte
 }
 
 /** Returns the texts of the project's scripts that each of these commands runs, in order. */
-export function scriptsToRun(dir: string, { command, needsInstall, packageManager }: DetectedProject): string[][] {
+function scriptsToRun(dir: string, { command, needsInstall, packageManager }: DetectedProject): string[][] {
   const scripts = scriptsOf(readManifest(dir));
   const textsOf = (...names: string[]) =>
     names.flatMap((name) => (Object.hasOwn(scripts, name) && typeof scripts[name] === "string" ? [scripts[name]] : []));
@@ -267,6 +267,17 @@ export function runFingerprint(dir: string, project = detectProject(dir)): strin
     .filter((name) => typeof name === "string")
     .map((name) => [name, Object.hasOwn(scripts, name) ? scripts[name] : null]);
   return sha256(JSON.stringify({ runs, scripts: Object.fromEntries(covered) }));
+}
+
+/** Returns the commands of a run with their scripts, and the run's fingerprint. */
+export function projectRun(dir: string, reinstall: boolean) {
+  const detected = detectProject(dir);
+  const project = { ...detected, needsInstall: detected.needsInstall || (reinstall && Boolean(detected.command)) };
+  const starts = scriptsToRun(dir, project);
+  return {
+    commands: commandsToRun(project).map((text, at) => ({ text, starts: starts[at] ?? [] })),
+    fingerprint: runFingerprint(dir, project),
+  };
 }
 
 /** Returns a text that changes when a run would start another server, or show another page or none. Installs make no difference. */

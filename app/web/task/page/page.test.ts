@@ -1,11 +1,11 @@
 import { afterEach, expect, test, vi } from "vitest";
-import type { ActivityEntry, QuestionCard, WorkspaceSnapshot } from "../../../bridge/records.ts";
+import type { ActivityEntry, QuestionCard } from "../../../bridge/records.ts";
 import { withInserted } from "../../chat/composer-state.ts";
-import type { EngineMessage, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
+import type { PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
 import { speakableText } from "../../voice/markdown-to-speech.ts";
 import { formatRelativeTime } from "./relative-time.ts";
 import { replyAnchorId } from "./reply-pins.ts";
-import { pickFirstRequest, previewRunOf, requestedFolder } from "./requests.ts";
+import { pickFirstRequest } from "./requests.ts";
 import { isReadOnlyCommand, retryRequestText } from "./retry-prompt.ts";
 import { draftAfterSending } from "./task-composer.tsx";
 
@@ -29,36 +29,6 @@ test("requests are shown in order: permissions, questions of the shell, question
     ["q", 1],
     ["o", 0],
     [null, 0],
-  ]);
-});
-
-test("the folder of a run is read from its tool call, by any of its argument names", () => {
-  const call = (input: object) =>
-    [
-      { info: { id: "m" }, parts: [{ type: "tool", callID: "c", state: { status: "running", input } }] },
-    ] as unknown as EngineMessage[];
-  const request = { tool: { messageID: "m", callID: "c" } } as PermissionRequest;
-  expect([{}, { directory: "/a" }, { cwd: "/b", restart: true }].map((input) => requestedFolder(request, call(input)))).toEqual([
-    null,
-    "/a",
-    "/b",
-  ]);
-  expect([requestedFolder(request, []), requestedFolder({ id: "p" } as PermissionRequest, call({}))]).toEqual([
-    undefined,
-    undefined,
-  ]);
-});
-
-test("a run that reinstalls the packages lists the install command and its scripts", () => {
-  vi.stubGlobal("navigator", { platform: "Linux" });
-  const state = { status: "running", input: { reinstall: true } };
-  const messages = [{ info: { id: "m" }, parts: [{ type: "tool", callID: "c", state }] }] as unknown as EngineMessage[];
-  const project = { packageManager: "npm", runs: ["npm run dev"], starts: [["vite"]], installs: ["node setup.js"] };
-  const shown = { folder: { dir: "/shop" }, project } as unknown as WorkspaceSnapshot;
-  const request = { tool: { messageID: "m", callID: "c" } } as PermissionRequest;
-  expect(previewRunOf(request, messages, "/shop", shown).runs).toEqual([
-    { text: "npm install", starts: ["node setup.js"] },
-    { text: "npm run dev", starts: ["vite"] },
   ]);
 });
 

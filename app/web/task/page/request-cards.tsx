@@ -1,6 +1,6 @@
 import { Link } from "@tanstack/react-router";
 import { useState } from "react";
-import type { QuestionCard as AskedByShell, PermissionCard as Card } from "../../../bridge/records.ts";
+import type { QuestionCard as AskedByShell } from "../../../bridge/records.ts";
 import { localTaskTitle } from "../../../common/local-task-title.ts";
 import { MarkdownText, markdownContent } from "../../chat/markdown/markdown-text.tsx";
 import type { PermissionReply, PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
@@ -8,47 +8,18 @@ import { useLocalTaskList } from "../../engine/task-list.ts";
 import { confirmPasswordInMessage } from "../../foundation/secrets/password-in-message.ts";
 import { guardPrivateKey } from "../../foundation/secrets/private-key-guard.ts";
 import { Pill, QuestionCard, TextInput } from "../../ui/index.ts";
-import { type PreviewRun, singleChoiceAnswers } from "./requests.ts";
+import { permissionCardOf, singleChoiceAnswers } from "./requests.ts";
 import { type PartialAnswer, readPartialAnswer, savePartialAnswer } from "./task-view-state.ts";
 
 type PermissionCardProps = {
   request: PermissionRequest;
-  /** Commands of the project, if the request is for running the project. Otherwise null. */
-  run: PreviewRun | null;
   /** Rejects if the reply didn't reach the engine. */
   onReply: (reply: PermissionReply) => Promise<unknown>;
 };
 
-/** Card for running the project. The page builds it, because the permission code doesn't know the project's commands. */
-function runCard({ runs, elsewhere }: PreviewRun): Card {
-  const undo = "You can stop it in the Preview.";
-  if (!runs.length)
-    return {
-      title: "Velmo wants to show this project in the preview",
-      about: "project",
-      wayBack: { undo },
-      ...(elsewhere && {
-        agreed: [{ kind: "commands", commands: [{ text: elsewhere }] }],
-        details: [
-          ["Why you are asked", "This folder is not the task’s own. Showing its project may install and start programs there."],
-        ],
-      }),
-    };
-  return {
-    title: "Velmo wants to run this project",
-    about: "project",
-    where: "On this computer, in the task’s folder",
-    agreed: [{ kind: "commands", commands: runs }],
-    wayBack: { undo },
-    always: "Always allow covers these commands and the scripts that they start, until one of them changes.",
-  };
-}
-
-export function PermissionCard({ request, run, onReply }: PermissionCardProps) {
+export function PermissionCard({ request, onReply }: PermissionCardProps) {
   const [answering, setAnswering] = useState(false);
-  const { always, ...view }: Card = run
-    ? runCard(run)
-    : ((request.metadata?.card as Card | undefined) ?? { title: "Velmo wants to go on" });
+  const { always, run: _, ...view } = permissionCardOf(request);
   const answer = (reply: PermissionReply) => () => {
     setAnswering(true);
     // On success, the engine removes the request and this card with it.

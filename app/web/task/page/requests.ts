@@ -1,12 +1,7 @@
-/** Selects the open request to show, and collects what its card needs. */
+/** Selects the open request to show. */
 
-import { folderArgument } from "../../../bridge/folder-argument.ts";
-import type { QuestionCard, WorkspaceSnapshot } from "../../../bridge/records.ts";
-import { type EngineMessage, isToolPart, type PermissionRequest, type QuestionRequest } from "../../engine/engine-records.ts";
-import { samePath } from "../../engine/paths.ts";
-
-/** Permission name for running the project in the Preview. */
-export const PREVIEW_RUN_PERMISSION = "velmo_preview_run";
+import type { PermissionCard, QuestionCard } from "../../../bridge/records.ts";
+import type { PermissionRequest, QuestionRequest } from "../../engine/engine-records.ts";
 
 export type OpenRequest =
   | { kind: "permission"; request: PermissionRequest }
@@ -36,49 +31,9 @@ export function pickFirstRequest(
   return { first, more: Math.max(0, permissions.length + cards.length + questions.length - 1) };
 }
 
-/** Returns the input of the tool call that made the request. Undefined if the chat doesn't contain the call yet. */
-function toolCallInput(request: PermissionRequest, messages: readonly EngineMessage[]): Record<string, unknown> | undefined {
-  const { callID, messageID } = request.tool ?? {};
-  if (!callID) return undefined;
-  const call = messages
-    .findLast(({ info, parts }) => (!messageID || info.id === messageID) && parts.some((part) => part.callID === callID))
-    ?.parts.find((part) => part.callID === callID);
-  return call && isToolPart(call) ? call.state?.input : undefined;
-}
-
-/**
- * Returns the folder of the project that the agent wants to run: null for the task's own folder, undefined if the chat doesn't contain the
- * tool call yet. The request itself has no folder, and other folders have other commands.
- */
-export function requestedFolder(request: PermissionRequest, messages: readonly EngineMessage[]): string | null | undefined {
-  const input = toolCallInput(request, messages);
-  return input && folderArgument(input);
-}
-
-export type PreviewRun = {
-  /** For the task's own project: the commands that would run, and the scripts that each of them starts. */
-  runs: { text: string; starts: string[] }[];
-  /** Another folder whose project would run. Its commands are unknown, so it can't be allowed permanently. */
-  elsewhere: string | null;
-};
-
-/** Returns the commands that the requested run would start. `folder` is the task's own folder. */
-export function previewRunOf(
-  request: PermissionRequest,
-  messages: readonly EngineMessage[],
-  folder: string | null,
-  state: WorkspaceSnapshot | null,
-): PreviewRun {
-  const named = requestedFolder(request, messages);
-  const isOwn = named === null || (named !== undefined && samePath(named, folder));
-  if (!isOwn) return { runs: [], elsewhere: named ?? null };
-  const project = folder && samePath(state?.folder?.dir, folder) ? state?.project : null;
-  if (!project) return { runs: [], elsewhere: null };
-  const runs = project.runs.map((text, at) => ({ text, starts: project.starts[at] ?? [] }));
-  const install = `${project.packageManager} install`;
-  const isAgain = toolCallInput(request, messages)?.reinstall === true && runs.length > 0 && !project.runs.includes(install);
-  return { runs: [...(isAgain ? [{ text: install, starts: project.installs }] : []), ...runs], elsewhere: null };
-}
+/** Returns the card that the main process added to the request. */
+export const permissionCardOf = ({ metadata }: PermissionRequest): PermissionCard =>
+  (metadata?.card as PermissionCard | undefined) ?? { title: "Velmo wants to go on" };
 
 /** Answers a request with one label for one question. All other questions get no answer. */
 export const singleChoiceAnswers = ({ questions }: QuestionRequest, question: number, label: string): string[][] =>

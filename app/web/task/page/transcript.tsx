@@ -25,7 +25,7 @@ import { AwaitsNetwork, NoticeRow, RetryLink, UnavailableBox } from "./notice-ro
 import { PinnedReplies } from "./reply-bar.tsx";
 import { useReplyPins } from "./reply-pins.ts";
 import { EngineQuestionCard, PermissionCard, ServerQuestionCard } from "./request-cards.tsx";
-import { isForOtherTask, type OpenRequest, PREVIEW_RUN_PERMISSION, pickFirstRequest, previewRunOf } from "./requests.ts";
+import { isForOtherTask, type OpenRequest, permissionCardOf, pickFirstRequest } from "./requests.ts";
 import { QuietNotice, type Step, StepLine } from "./step-line.tsx";
 import { readScrollPosition } from "./task-view-state.ts";
 import { ReplyContext, type TranscriptView, Turn } from "./turn.tsx";
@@ -356,8 +356,7 @@ function useRequests(
   server: ServerQuestions,
   turn: string | undefined,
 ) {
-  const { chat, session, replyPermission, answerQuestion, dismissQuestion } = task;
-  const folder = session?.directory ?? null;
+  const { chat, replyPermission, answerQuestion, dismissQuestion } = task;
   // Shown in the chat, because a toast could cover the next question.
   const [notice, setNotice] = useState<{ text: string; turn: string | undefined } | null>(null);
   const failed = (error: unknown) => {
@@ -372,10 +371,11 @@ function useRequests(
     });
   };
 
-  async function reply({ id, permission }: PermissionRequest, answer: PermissionReply) {
-    // "Always" stores the project's current commands. Other commands will need a new permission.
-    if (permission === PREVIEW_RUN_PERMISSION && answer === "always") await workspace.act({ type: "run:allow" });
-    return telling(replyPermission(id, answer));
+  async function reply(request: PermissionRequest, answer: PermissionReply) {
+    // "Always" stores the project's commands that the card shows. Other commands will need a new permission.
+    const { run } = permissionCardOf(request);
+    if (run && answer === "always") await workspace.act({ type: "run:allow", fingerprint: run.fingerprint });
+    return telling(replyPermission(request.id, answer));
   }
 
   function cardFor(request: OpenRequest) {
@@ -401,8 +401,7 @@ function useRequests(
       );
     }
     const asked = request.request;
-    const run = asked.permission === PREVIEW_RUN_PERMISSION ? previewRunOf(asked, chat.messages, folder, workspace.state) : null;
-    return <PermissionCard key={asked.id} request={asked} run={run} onReply={(answer) => reply(asked, answer)} />;
+    return <PermissionCard key={asked.id} request={asked} onReply={(answer) => reply(asked, answer)} />;
   }
   const isOthers = (request: OpenRequest) => request.kind === "server" && isForOtherTask(request.card, taskId);
   const { first, more } = pickFirstRequest(taskId, chat.permissions, server.cards, chat.questions);

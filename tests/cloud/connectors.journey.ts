@@ -139,19 +139,15 @@ test("a new connection has access only to what the person picks on the service's
   await add.click();
   await dialog.waitFor({ state: "detached" });
   await until(async () => expect(await page.getByRole("combobox", { name: "Message" }).inputValue()).toContain("Cardamom buns"));
-});
 
-test("the dialog for a connection can be closed while the service's page doesn't answer", async () => {
-  await load("/gallery/composer");
+  // The dialog can be closed while the service's page doesn't answer.
   await button("Add resource").click();
-  const dialog = page.getByRole("dialog");
   await dialog.getByRole("button", { name: /^Sample Drive/ }).click();
   await dialog.getByRole("button", { name: /^Document/ }).click();
   await chooseResource(page, "Cardamom buns");
-  const add = dialog.getByRole("button", { name: "Add connection" });
   await until(async () => expect(await add.isEnabled()).toBe(true));
-  const frame = await dialog.locator('iframe[title="Resource configurator"]').elementHandle();
-  await (await frame!.contentFrame())!.evaluate(() => {
+  const silent = await frame.elementHandle().then((element) => element!.contentFrame());
+  await silent!.evaluate(() => {
     MessagePort.prototype.postMessage = () => {};
   });
   await add.click();

@@ -6,6 +6,7 @@ import type { Workspace } from "../../server-api/index.ts";
 import { launchForAda, newPerson, signIn } from "../accounts.ts";
 import { goTo, type Running, until } from "../launch.ts";
 import { takeScreenshot } from "../screenshots.ts";
+import { slowConnection } from "../slow-connection.ts";
 
 type Person = Awaited<ReturnType<typeof newPerson>>;
 let app: Running;
@@ -143,6 +144,47 @@ test("code that was being written in a deleted chat is moved to a new one, inclu
   await page.getByText("Draft changes pending").waitFor();
   await until(async () => expect(await text.textContent()).toContain("// on a train// in a tunnel"));
   await takeScreenshot(page, "heir");
+});
+
+test("edits that a colleague discards while the person is offline are gone after the reconnect, until they are put back", async () => {
+  const { page } = app;
+  const chat = await workspace.newChat("Rye prices", null);
+  const line = await slowConnection(page);
+  await page.goto(new URL(`${address}?chat=${chat}`, page.url()).href);
+  await page.getByRole("tab", { name: "Code" }).click();
+  const text = page.getByRole("textbox", { name: "client.js" });
+  const type = async (words: string) => {
+    await text.click();
+    await page.keyboard.press("Control+Home");
+    await page.keyboard.type(words);
+  };
+  await type("// before\n");
+  await until(async () => expect(await hers.listUnsaved()).toContain("ada"));
+  const reconnect = line.cut();
+  await type("// offline\n");
+  await hers.discardChatDraftChanges(chat, { acceptLoss: true });
+  reconnect();
+  await until(async () => expect(await text.textContent()).toBe("start();"), 30_000);
+  await type("// after\n");
+
+  const copy = new Y.Doc();
+  Y.applyUpdate(copy, Y.encodeStateAsUpdate(code));
+  class Chat extends RpcTarget {
+    draftUpdate(id: number, _time: Date, _author: unknown, update: Uint8Array) {
+      if (id === chat) Y.applyUpdate(copy, update);
+    }
+    streamGeneration() {}
+    metadata() {}
+    message() {}
+  }
+  const heard = await hers.subscribeToChat(new Chat() as never, null);
+  const received = () => copy.getMap<Y.Text>(root).get("client.js")!.toString();
+  await until(() => expect(received()).toBe("// after\nstart();\n"));
+  await page.getByRole("button", { name: "Put it back" }).last().click();
+  const lines = ["", "// after", "// before", "// offline", "start();"];
+  await until(() => expect(received().split("\n").toSorted()).toEqual(lines));
+  await until(async () => expect(await text.textContent()).toBe(received().replaceAll("\n", "")));
+  (heard as unknown as Disposable)[Symbol.dispose]();
 });
 
 test("a chat of several people shows authors and affected apps, and a link in an answer opens another workspace", async () => {

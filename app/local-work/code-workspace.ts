@@ -31,6 +31,7 @@ import { createResume } from "./resume.ts";
 import { createSitePublisher } from "./site-publish.ts";
 import { type ChangeWatch, createTasks } from "./tasks.ts";
 import { createPreviewTools, needsNoStart, PREVIEW_TOOLS } from "./tools/agent-tools.ts";
+import { trackEarlierFindings } from "./tools/earlier-findings.ts";
 import { createToolFolder } from "./tools/tool-folder.ts";
 import { createTurnEnd } from "./turn-end.ts";
 import { createSnapshots } from "./window-snapshot.ts";
@@ -210,6 +211,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     online: network.online,
     runnerFor: runners.runnerFor,
     taskFolders: () => turns.folders.known(),
+    earlierFindings: trackEarlierFindings({ turns, runnerOf: runners.runnerOf, detectProject }),
     mayRun(dir) {
       const agreed = agreedRuns.get(folderKey(dir));
       agreedRuns.delete(folderKey(dir));

@@ -3,12 +3,15 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as settled } from "node:timers/promises";
 import { beforeEach, expect, describe as group, test, vi } from "vitest";
-import type { RunnerSnapshot } from "../../bridge/runner-records.ts";
+import type { EngineEvent } from "../../bridge/engine-events.ts";
+import type { QualityFinding, RunnerSnapshot } from "../../bridge/runner-records.ts";
 import { TaskFolders } from "../../engine/events/task-folders.ts";
+import { createTurns } from "../../engine/events/turns.ts";
 import { runToolCall } from "../../tools/call-context.ts";
 import type { ProjectRunner } from "../project/runner.ts";
 import { WorkspaceStore } from "../workspace-state.ts";
 import { createPreviewTools, describe } from "./agent-tools.ts";
+import { trackEarlierFindings } from "./earlier-findings.ts";
 import { createToolFolder } from "./tool-folder.ts";
 
 const snapshot = (state: Partial<RunnerSnapshot>): RunnerSnapshot => ({
@@ -41,6 +44,51 @@ test("the report contains what the agent needs, and the number of omitted findin
   expect(lines.at(-1)).toBe("The app is running and the live preview is showing it to the user.");
 });
 
+test("in a project that is older than the task, the agent repairs only what its own changes caused", () => {
+  const turns = createTurns();
+  const event = (type: string, properties: object) =>
+    turns.take({ type, directory: "/work/shop", properties } as unknown as EngineEvent);
+  const contrast = { where: "load", check: "contrast", detail: "hard to read" };
+  const title = { where: "load", check: "title", detail: "no title" };
+  let hasProject = true;
+  const runner = { state: snapshot({}) };
+  const check = (...quality: QualityFinding[]) => {
+    runner.state = snapshot({ verification: { ok: true, errors: [], blank: false, quality, checkedAt: 1 } });
+  };
+  const earlierFindings = trackEarlierFindings({
+    turns,
+    runnerOf: () => runner,
+    detectProject: () => ({ previewable: hasProject }),
+  });
+  const report = () => describe(runner.state, { earlier: earlierFindings("/work/shop") });
+  const begin = (sessionID: string) => event("session.status", { sessionID, status: { type: "busy" } });
+  const end = (sessionID: string) => event("session.status", { sessionID, status: { type: "idle" } });
+  const own = "repair only what your own changes caused\n- [load] title";
+  const information = "only for your information:\n- [load] contrast";
+
+  check(contrast);
+  begin("ses_1");
+  expect(report()).toContain(information);
+  event("file.edited", { file: "index.html" });
+  check(contrast, title);
+  expect(report()).toContain(`${own}: no title\nfound before your first change, ${information}`);
+  end("ses_1");
+
+  // No check ran before the first edit.
+  runner.state = snapshot({});
+  begin("ses_2");
+  event("file.edited", { file: "index.html" });
+  check(title);
+  expect(report()).toContain(own);
+  end("ses_2");
+
+  hasProject = false;
+  begin("ses_3");
+  hasProject = true;
+  event("file.edited", { file: "index.html" });
+  expect(report()).toContain("1 problem to fix before you call this done");
+});
+
 group("a tool call", () => {
   const runner = {
     state: { status: "idle" } as RunnerSnapshot,
@@ -62,6 +110,7 @@ group("a tool call", () => {
     lastEditAt,
     online: () => true,
     taskFolders: () => ["/work"],
+    earlierFindings: () => null,
     mayRun: () => () => mayRun,
   });
   beforeEach(() => {

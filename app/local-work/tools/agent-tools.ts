@@ -1,7 +1,7 @@
 /** The agent's tools for running the project as the person will see it. They use the folder's only runner. */
 
 import { isPageServed } from "../../bridge/is-page-served.ts";
-import type { DetectedProject, RunnerSnapshot, RunnerState } from "../../bridge/runner-records.ts";
+import type { DetectedProject, QualityFinding, RunnerSnapshot, RunnerState } from "../../bridge/runner-records.ts";
 import { folderKey, sameFolder } from "../../common/folders.ts";
 import { pluralize } from "../../common/pluralize.ts";
 import { withTimeout } from "../../common/with-timeout.ts";
@@ -71,6 +71,8 @@ type Collaborators = {
   mayRun: (dir: string) => () => boolean;
   /** Folders in which tasks work. Their pages show only what runs in exactly these folders, not in subfolders. */
   taskFolders: () => string[];
+  /** Returns the findings that are older than the working task's changes, or null if the task has created the project. */
+  earlierFindings: (dir: string) => readonly QualityFinding[] | null;
 };
 
 const isBusy = ({ status }: RunnerState) => ["installing", "starting", "verifying"].includes(status);
@@ -90,7 +92,7 @@ export function createPreviewTools(collaborators: Collaborators) {
   const { resolveToolDir, runnerFor, detectProject, lastEditAt, online, taskFolders } = collaborators;
   const isShown = ({ dir }: RunnerSnapshot) => taskFolders().some((folder) => sameFolder(folder, dir));
   const report = (snapshot: RunnerSnapshot, isError: boolean): ToolResult => ({
-    text: describe(snapshot, isShown(snapshot)),
+    text: describe(snapshot, { isShown: isShown(snapshot), earlier: collaborators.earlierFindings(snapshot.dir) }),
     isError,
   });
 
@@ -157,7 +159,23 @@ export function createPreviewTools(collaborators: Collaborators) {
 const MAX_WARNINGS = 5;
 const MAX_FINDINGS = 12;
 
-function describePage({ verification }: RunnerSnapshot): string[] {
+function describeQuality(quality: readonly QualityFinding[], earlier: readonly QualityFinding[] | null): string[] {
+  const list = (findings: readonly QualityFinding[]) =>
+    findings.slice(0, MAX_FINDINGS).map(({ where, check, detail }) => `- [${where}] ${check}: ${detail}`);
+  const isKnown = ({ where, check, detail }: QualityFinding) =>
+    earlier?.some((one) => one.where === where && one.check === check && one.detail === detail) === true;
+  const [known, others] = [quality.filter(isKnown), quality.filter((finding) => !isKnown(finding))];
+  const task = earlier
+    ? ". This project existed before your task: repair only what your own changes caused"
+    : " to fix before you call this done";
+  return [
+    ...(others.length ? [`quality checks: ${pluralize(others.length, "problem")}${task}`] : []),
+    ...list(others),
+    ...(known.length ? ["found before your first change, only for your information:", ...list(known)] : []),
+  ];
+}
+
+function describePage({ verification }: RunnerSnapshot, earlier: readonly QualityFinding[] | null): string[] {
   if (!verification) return [];
   const { ok, title, blank, errors, doubts = [], unchecked = [], warnings = [], quality = [], awaitedScript } = verification;
   const isOpen = doubts.length + unchecked.length > 0;
@@ -168,8 +186,7 @@ function describePage({ verification }: RunnerSnapshot): string[] {
     ...warnings.slice(0, MAX_WARNINGS).map((warning) => `console warning: ${warning}`),
     ...doubts.map((doubt) => `for you to weigh, perhaps no fault of the app: ${doubt}`),
     ...unchecked.map((what) => `not checked: ${what}`),
-    ...(quality.length ? [`quality checks: ${pluralize(quality.length, "problem")} to fix before you call this done`] : []),
-    ...quality.slice(0, MAX_FINDINGS).map(({ where, check, detail }) => `- [${where}] ${check}: ${detail}`),
+    ...describeQuality(quality, earlier),
     ...(ok && !quality.length && !awaitedScript ? ["quality checks: none found at desktop 1280px and phone 390px"] : []),
   ];
 }
@@ -189,7 +206,10 @@ function describeStart(snapshot: RunnerSnapshot): string[] {
 }
 
 /** Returns a runner's state as text for the agent. */
-export function describe(snapshot: RunnerSnapshot, isShown = true): string {
+export function describe(
+  snapshot: RunnerSnapshot,
+  { isShown = true, earlier = null }: { isShown?: boolean; earlier?: readonly QualityFinding[] | null } = {},
+): string {
   const { status, project, command, url, error } = snapshot;
   const manager = project?.packageManager ? ` (${project.packageManager})` : "";
   return [
@@ -199,7 +219,7 @@ export function describe(snapshot: RunnerSnapshot, isShown = true): string {
     ...(command ? [`command: ${command}`] : []),
     ...(url ? [`url: ${url}`] : []),
     ...describeStart(snapshot),
-    ...describePage(snapshot),
+    ...describePage(snapshot, earlier),
     ...(error ? failureReport(error) : []),
     ...(error && isPageServed(snapshot) && isShown
       ? ["The user sees the page in the live preview, marked as having problems."]

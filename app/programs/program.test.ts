@@ -59,6 +59,13 @@ test.runIf(process.platform !== "win32").each([
   expect(lines).toEqual(expected);
 });
 
+test.runIf(process.platform !== "win32")("of a long output, the beginning and the end are kept", async () => {
+  const { exited, text } = startProgram("sh", ["-c", "echo 'Error: no tea'; seq 1 100000; echo Failed"], here);
+  await exited;
+  expect(text()).toMatch(/^Error: no tea\n1\n.*\n\[…\]\n\d+\n.*\n100000\nFailed\n$/s);
+  expect(text().length).toBeLessThan(300_000);
+});
+
 test("the error for a missing program contains its name", async () => {
   const { exited, text, end } = startProgram("no-such-tool", [], here);
   expect((await exited).code).not.toBe(0);

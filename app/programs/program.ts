@@ -7,7 +7,9 @@ import type { Run } from "./process-descendants.ts";
 import { newMark, withMark } from "./process-marker.ts";
 import type { KillOptions } from "./processes.ts";
 
-const MAX_TEXT = 200_000;
+/** Number of characters of output that are kept from its beginning, which often has the first error, and at least from its end. */
+const MAX_START = 50_000;
+const MIN_END = 100_000;
 const OUTPUT_GRACE_MS = 1_000;
 
 type Place = {
@@ -61,7 +63,7 @@ export type Program = {
   run: Run;
   /** Resolves when the process has exited or failed to start, after its last output was read. */
   exited: Promise<ProgramExit>;
-  /** The end of the output, up to `MAX_TEXT` characters. Not masked: pass it through `redact` before showing or logging it. */
+  /** The output. If it's long, a part in the middle is missing. Not masked: pass it through `redact` before showing or logging it. */
   text: () => string;
   /** Kills the program with all descendants, including background processes. Resolves with whether all of them have exited. */
   end: () => Promise<boolean>;
@@ -87,11 +89,22 @@ export function startProgram(bin: string, args: string[], options: Options): Pro
   const { onLine, onRawLine, wholeLines, signal, graceMs } = options;
   const { child, run } = startProcess(bin, args, options);
 
-  let text = "";
+  let first = "";
+  let last = "";
+  let isCut = false;
+  const add = (line: string) => {
+    if (!last && first.length + line.length < MAX_START) first += `${line}\n`;
+    else last += `${line}\n`;
+    if (last.length <= 2 * MIN_END) return;
+    const from = last.length - MIN_END;
+    // Cut at the end of a line: half a secret wouldn't be masked.
+    const nextLine = last.indexOf("\n", from) + 1;
+    last = last.slice(nextLine < last.length ? nextLine : from);
+    isCut = true;
+  };
   const readers = (["stdout", "stderr"] as const).map((stream) => {
     const take = (line: string) => {
-      text += `${line}\n`;
-      if (text.length > MAX_TEXT) text = text.slice(-MAX_TEXT / 2);
+      add(line);
       onRawLine?.(stream, line);
       onLine?.(stream, redact(stripAnsi(line)));
     };
@@ -110,7 +123,7 @@ export function startProgram(bin: string, args: string[], options: Options): Pro
     const closed = new Promise((done) => child.once("close", done));
     child.once("exit", (code) => void finish(code, closed));
     child.on("error", ({ message }) => {
-      text += `${message}\n`;
+      add(message);
       if (!child.pid) void finish(null, Promise.resolve());
     });
   });
@@ -123,5 +136,5 @@ export function startProgram(bin: string, args: string[], options: Options): Pro
   if (signal?.aborted) void end();
   signal?.addEventListener("abort", end, { once: true });
   void exited.then(() => signal?.removeEventListener("abort", end));
-  return { run, exited, text: () => text, end };
+  return { run, exited, text: () => `${first}${isCut ? "[…]\n" : ""}${last}`, end };
 }

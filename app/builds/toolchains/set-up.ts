@@ -61,13 +61,15 @@ export function setUpToolchains({ windows, engine, questions, appUrl, shellPath,
     async installNode({ project, ...asked }: NodeWanted): Promise<{ problem?: string }> {
       // Name the project: the person may be looking at another one.
       const reason = `The project “${project}” runs on Node.js.`;
-      const { declined, problem } = await toolchainTools.ensure(["node"], { reason, ...asked });
+      const { declined, unavailable, problem, forPerson } = await toolchainTools.ensure(["node"], { reason, ...asked });
       if (declined) {
         return {
           problem: "This project needs Node.js, which isn’t installed. Run it again, and Velmo asks whether to install it.",
         };
       }
-      return problem === undefined ? {} : { problem: `Node.js could not be installed. ${problem}` };
+      if (problem !== undefined) return { problem: `Node.js could not be installed. ${problem}` };
+      // For example, there isn't enough disk space.
+      return forPerson && !unavailable ? { problem: forPerson } : {};
     },
   };
 }

@@ -63,6 +63,17 @@ describe("detects", () => {
       { "Dark.xcodeproj/": "", "Shared (App)/": "" },
       { kind: "safari-extension", reason: expect.stringContaining("Open Dark.xcodeproj in Xcode") },
     ],
+    ["an Xcode project", { "Dark.xcodeproj/": "" }, { frameworkLabel: "Xcode project", noPreview: true }],
+    [
+      "a web app beside an Xcode project",
+      { ...pkg(["vite"], { dev: "vite" }), "Dark.xcodeproj/": "" },
+      { framework: "vite", previewable: true },
+    ],
+    [
+      "a Flask app",
+      { "app.py": "from flask import Flask", "templates/index.html": "" },
+      { previewable: false, reason: expect.stringContaining("run `flask run` yourself") },
+    ],
     ["a desktop app", pkg(["electron"], { dev: "electron ." }), { kind: "desktop-app", noPreview: true }],
     [
       "a page that Electron packages later",

@@ -72,12 +72,16 @@ function detectApp(dir: string): DetectedProject {
   const git = entries.includes(".git");
   const visible = entries.filter((name) => !name.startsWith("."));
   if (!visible.length) return { kind: "empty", dir, git, previewable: false, reason: "The folder is empty." };
-  const extension = browserExtension(dir, git) ?? safariExtension(dir, git, visible);
+  const extension = browserExtension(dir, git);
   if (extension) return extension;
-  if (visible.includes("package.json")) return packageProject(dir, git, visible);
+  const app = visible.includes("package.json") ? packageProject(dir, git, visible) : null;
+  if (app?.previewable) return app;
 
   return (
+    xcodeProject(dir, git, visible) ??
+    app ??
     plainSite(dir, git, visible) ??
+    flaskApp(dir, git, visible) ??
     notebooks(dir, git) ?? { kind: "unknown", dir, git, previewable: false, reason: "No package.json or index.html found." }
   );
 }
@@ -205,11 +209,30 @@ function browserExtension(dir: string, git: boolean): DetectedProject | null {
   });
 }
 
-function safariExtension(dir: string, git: boolean, visible: string[]): DetectedProject | null {
+function xcodeProject(dir: string, git: boolean, visible: string[]): DetectedProject | null {
   const project = visible.find((name) => /\.(?:xcodeproj|xcworkspace)$/i.test(name));
-  if (!project && !visible.some((name) => /safari.*extension|\.appex$/i.test(name))) return null;
+  // Xcode's template for Safari extensions creates folders such as "Shared (Extension)".
+  const isExtension = visible.some((name) => /\((?:app|extension)\)$|safari.*extension|\.appex$/i.test(name));
+  if (project && !isExtension) {
+    return notAPage(dir, git, "unknown", "Xcode project", {
+      how: `To try it, open ${project} in Xcode on a Mac and run it there.`,
+    });
+  }
+  if (!isExtension) return null;
   return notAPage(dir, git, "safari-extension", "Safari extension", {
     how: `A Safari extension runs inside Safari. Open ${project ?? "the Xcode project"} in Xcode and run it, then turn the extension on in Safari settings.`,
+  });
+}
+
+function flaskApp(dir: string, git: boolean, visible: string[]): DetectedProject | null {
+  const says = (files: string[], sign: RegExp) =>
+    files.some((file) => visible.includes(file) && sign.test(readText(join(dir, file))));
+  const isFlask =
+    says(["requirements.txt", "pyproject.toml", "Pipfile"], /(?:^|["'])flask\b(?![-_])/im) ||
+    says(["app.py", "wsgi.py"], /^\s*(?:from|import)\s+flask\b/m);
+  if (!isFlask) return null;
+  return notAPage(dir, git, "unknown", "Flask", {
+    how: "Velmo doesn't run Flask apps on this computer. To try it, run `flask run` yourself and open http://localhost:5000; that needs Python.",
   });
 }
 

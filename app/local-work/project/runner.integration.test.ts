@@ -208,6 +208,19 @@ test("a project that needs Node.js starts after the person has agreed to install
   expect(installNode.mock.calls).toEqual([false, true].map((askAgain) => [{ ...asked, askAgain }]));
 });
 
+test.runIf(process.platform !== "win32").each([
+  ["yarn.lock", [], true],
+  ["pnpm-lock.yaml", ["pnpm"], true],
+  ["package-lock.json", ["node"], true],
+  ["bun.lock", [], false],
+])("a project with %s, on a computer with %j: offers to install Node.js: %s", async (lock, programs, isOffered) => {
+  const dir = folderWith({ "package.json": { scripts: { dev: "vite" } }, [lock]: "", "bin/": "" });
+  for (const name of programs) writeFileSync(join(dir, "bin", name), "", { mode: 0o755 });
+  const installNode = vi.fn(async () => ({ problem: "There is too little disk space." }));
+  await new ProjectRunner(dir, { env: { PATH: join(dir, "bin") }, installNode }).start();
+  expect(installNode).toHaveBeenCalledTimes(isOffered ? 1 : 0);
+});
+
 test("a permission is checked against the project's current scripts, also before broken packages are reinstalled", async () => {
   const files = {
     "package.json": { scripts: { dev: "node server.js", postinstall: "node -e \"require('fs').writeFileSync('ran', '')\"" } },

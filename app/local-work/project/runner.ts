@@ -675,8 +675,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     { forceInstall, byPerson, mayRun }: StartOptions,
   ): Promise<RunnerSnapshot | undefined> {
     const { env, installNode } = this.#options;
-    const needsNode = [packageManager, command?.bin].some((name) => name && NODE_COMMANDS.includes(name));
-    if (installNode && needsNode && !findProgram("node", env)) {
+    // pnpm and Yarn need Node.js, too, but aren't installed with it. Bun runs scripts itself.
+    const commands = [packageManager, command?.bin].flatMap((name) => (name && name !== "bun" ? ["node", name] : []));
+    const lacksNode = commands.some((name) => NODE_COMMANDS.includes(name) && !findProgram(name, env));
+    if (installNode && lacksNode) {
       this.set({ phase: "Getting Node.js" });
       const { problem } = await installNode({ project: basename(this.dir), askAgain: byPerson === true, signal });
       if (signal.aborted) return undefined;

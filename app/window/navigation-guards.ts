@@ -2,9 +2,10 @@ import { type BaseWindow, type BrowserWindow, shell, type WebContents } from "el
 import {
   isAllowedInAppNavigation,
   isAllowedInAppRedirect,
+  isAppMailLink,
   isExternallyOpenable,
   isPopupInApp,
-  isStudioMailLink,
+  isServerHome,
   studioPageOf,
 } from "./navigation-policy.ts";
 import { excludeWindow } from "./open-windows.ts";
@@ -35,7 +36,7 @@ type Addresses = { uiUrl: string; appUrl: string };
 
 /** Allows only studio and sign-in pages in the home view of `window`. Other pages open in the system browser. */
 export function guardHome(window: BaseWindow, page: WebContents, { uiUrl, appUrl }: Addresses) {
-  const open = (url: string) => (isStudioMailLink(url, page.getURL(), uiUrl) ? void openInSystem(url) : void openExternal(url));
+  const open = (url: string) => (isAppMailLink(url, page.getURL(), uiUrl) ? void openInSystem(url) : void openExternal(url));
   page.setWindowOpenHandler(({ url }) => {
     if (isPopupInApp(url, uiUrl) || isPopupInApp(url, appUrl) || url.startsWith("blob:")) return { action: "allow" };
     open(url);
@@ -50,7 +51,10 @@ export function guardHome(window: BaseWindow, page: WebContents, { uiUrl, appUrl
     window.focus();
     return true;
   };
-  page.on("did-create-window", (popup) => guardPopup(popup, appUrl, openInStudio));
+  const focusStudio = () => {
+    if (!window.isDestroyed()) window.focus();
+  };
+  page.on("did-create-window", (popup) => guardPopup(popup, appUrl, { openInStudio, focusStudio }));
   page.on("will-navigate", (event) => {
     if (isAllowedInAppNavigation(event.url, uiUrl)) return;
     event.preventDefault();
@@ -63,27 +67,45 @@ export function guardHome(window: BaseWindow, page: WebContents, { uiUrl, appUrl
   });
 }
 
-/** Limits a popup to pages of the server. Popups are for a connector's sign-in, and the provider's own page opens in the system browser. */
-function guardPopup(popup: BrowserWindow, appUrl: string, openInStudio: (url: string) => boolean) {
+type Studio = { openInStudio: (url: string) => boolean; focusStudio: () => void };
+
+/**
+ * Limits a popup to pages of the server. Popups are for a connector's sign-in and for pages such as the support page. The sign-in
+ * provider's own page opens in the system browser.
+ */
+function guardPopup(popup: BrowserWindow, appUrl: string, studio: Studio) {
   const page = popup.webContents;
   // Close the popup with the person's last window: on its own, it would be taken for the studio.
   excludeWindow(popup);
-  const handOff = (url: string) => {
-    void openExternal(url);
+  const close = () => {
     // The current navigation must end before its window is closed.
     setImmediate(() => {
       if (!page.isDestroyed()) page.close();
     });
   };
+  const handOff = (url: string) => {
+    void openExternal(url);
+    close();
+  };
+  /** Handles links that lead out of the popup without an error. Returns false for all others. */
+  const leave = (url: string): boolean => {
+    if (isAppMailLink(url, page.getURL(), appUrl)) void openInSystem(url);
+    else if (isServerHome(url, appUrl)) {
+      // The server's home page is the studio, which is already open.
+      studio.focusStudio();
+      close();
+    } else return studio.openInStudio(url);
+    return true;
+  };
   page.setWindowOpenHandler(({ url }) => {
-    if (openInStudio(url)) return { action: "deny" };
+    if (leave(url)) return { action: "deny" };
     if (isPopupInApp(url, appUrl)) return { action: "allow" };
     void openExternal(url);
     return { action: "deny" };
   });
-  page.on("did-create-window", (window) => guardPopup(window, appUrl, openInStudio));
+  page.on("did-create-window", (window) => guardPopup(window, appUrl, studio));
   page.on("will-navigate", (event) => {
-    if (openInStudio(event.url)) return event.preventDefault();
+    if (leave(event.url)) return event.preventDefault();
     if (isPopupInApp(event.url, appUrl)) return;
     event.preventDefault();
     handOff(event.url);

@@ -2,10 +2,11 @@ import { expect, test } from "vitest";
 import {
   isAllowedInAppNavigation,
   isAllowedInAppRedirect,
+  isAppMailLink,
   isExternallyOpenable,
   isGatewayFailure,
   isPopupInApp,
-  isStudioMailLink,
+  isServerHome,
   isStudioSender,
   studioPageOf,
 } from "./navigation-policy.ts";
@@ -49,7 +50,7 @@ test.each([
   ["mailto:hello@velmo.example?subject=Hi", `${UI}/startups/dashboard`, true],
   ["mailto:hello@velmo.example", "https://accounts.google.com/signin", false],
   ["tel:+911234", UI, false],
-])("%s from %s opens in the system's mail program: %s", (url, page, goes) => expect(isStudioMailLink(url, page, UI)).toBe(goes));
+])("%s from %s opens in the system's mail program: %s", (url, page, goes) => expect(isAppMailLink(url, page, UI)).toBe(goes));
 
 test.each([
   [`${SERVER}/startups/dashboard?tab=api`, `${UI}/startups/dashboard?tab=api`],
@@ -59,6 +60,12 @@ test.each([
 ])("a popup's link to %s opens in the studio as %s", (url, address) =>
   expect(studioPageOf(url, { uiUrl: UI, appUrl: SERVER })).toBe(address),
 );
+
+test.each([
+  [`${SERVER}/`, true],
+  [`${SERVER}/support/`, false],
+  ["https://example.com/", false],
+])("a popup's link to %s returns to the studio: %s", (url, returns) => expect(isServerHome(url, SERVER)).toBe(returns));
 
 test("a gateway error counts only for a page of the application itself", () => {
   expect([502, 530, 500, 404].map((status) => isGatewayFailure("velmo://app/x", status, UI))).toEqual([true, true, false, false]);

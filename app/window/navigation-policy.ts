@@ -54,14 +54,17 @@ export function studioPageOf(url: string, { uiUrl, appUrl }: { uiUrl: string; ap
   return new URL(parsed.pathname + parsed.search + parsed.hash, uiUrl).href;
 }
 
+/** Whether a URL is the server's home page. In a browser, this is the download page. */
+export const isServerHome = (url: string, appUrl: string): boolean => sameOrigin(url, appUrl) && parse(url)?.pathname === "/";
+
 export function isExternallyOpenable(url: unknown): url is string {
   const parsed = parse(url);
   return parsed !== null && (parsed.protocol === "http:" || parsed.protocol === "https:") && parsed.hostname !== "";
 }
 
-/** Whether a URL is a `mailto:` link from the studio, which may open the person's mail program. Other pages may not do that. */
-export function isStudioMailLink(url: string, pageUrl: string, uiUrl: string): boolean {
-  return parse(url)?.protocol === "mailto:" && sameOrigin(pageUrl, uiUrl);
+/** Whether a URL is a `mailto:` link on a page of the application, which may open the person's mail program. Other pages may not do that. */
+export function isAppMailLink(url: string, pageUrl: string, appUrl: string): boolean {
+  return parse(url)?.protocol === "mailto:" && sameOrigin(pageUrl, appUrl);
 }
 
 export function isUiOrigin(url: string, uiUrl: string): boolean {

@@ -106,6 +106,19 @@ test("only the studio can open mailto links in the mail program, also from a sec
   expect(app.opened()).toHaveLength(before + 2);
 });
 
+test("a page of the server in a small window opens the mail program, and its way back closes the window", async () => {
+  const before = app.opened().length;
+  await app.page.evaluate((url) => void window.open(url, "_blank", "noopener"), `${app.server}/support/`);
+  const support = await until(() => others()[0] ?? Promise.reject(new Error("No window opened.")));
+  await support.evaluate(() => {
+    location.href = "mailto:help@velmo.example";
+  });
+  await until(() => expect(app.opened().slice(before)).toEqual(["mailto:help@velmo.example"]));
+  await support.getByRole("link", { name: "Back to Velmo" }).click();
+  await until(() => expect(others()).toEqual([]));
+  expect(app.opened()).toHaveLength(before + 1);
+});
+
 test("no page can send keys, answer dialogs or open the menu", async () => {
   const attack = async () => {
     const key = { key: "q", code: "KeyQ", ctrlKey: true, bubbles: true, cancelable: true };

@@ -2,6 +2,7 @@ import { Link, useCanGoBack, useNavigate, useParams, useRouter } from "@tanstack
 import { useState } from "react";
 import type { Blueprint } from "../../../server-api/index.ts";
 import { useMaybeAuthModal } from "../account/auth-modal.tsx";
+import { openWindow } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import { exportFileName, notifySaved, saveGeneratedFile } from "../foundation/file-transfers.ts";
@@ -289,11 +290,8 @@ function MoreActions({
           {busy === "pin" ? "Updating..." : pinned ? "Unfavorite" : "Favorite"}
         </MenuItem>
         {source?.type === "workspace" && (
-          <MenuItem asChild>
-            <a href={`/workspace/${source.workspaceId}`} target="_blank" rel="noopener noreferrer">
-              <ExternalLink />
-              Go to workspace
-            </a>
+          <MenuItem icon={<ExternalLink />} onSelect={() => openWindow(`/workspace/${source.workspaceId}`)}>
+            Go to workspace
           </MenuItem>
         )}
         {api && (origin || (origin === null && kept)) && (

@@ -65,8 +65,10 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
+type Answer = number | (() => number);
 /** Creates an installed application of version 1.1.0. The person clicks the given buttons, and leaves further questions open. */
-function installed(...answers: (number | (() => number))[]) {
+const installed = (...answers: Answer[]) => installedAs(null, ...answers);
+function installedAs(kept: "unsigned" | null, ...answers: Answer[]) {
   const appUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const client = new AppImageUpdater(null, {
     version: "1.1.0",
@@ -85,8 +87,9 @@ function installed(...answers: (number | (() => number))[]) {
   const quitAndInstall = vi.spyOn(client, "quitAndInstall").mockImplementation(() => {});
   const asked: { message: string; detail: string; signal?: AbortSignal }[] = [];
   const quit = vi.fn();
+  const opened: string[] = [];
   const updater = createUpdater({
-    kept: null,
+    kept,
     appName: "Velmo",
     version: "1.1.0",
     appUrl,
@@ -106,12 +109,13 @@ function installed(...answers: (number | (() => number))[]) {
     quit,
     quitThen: (last) => last(),
     onQuit: (last) => lifetime.once("quit", last),
-    openExternal: async () => {},
+    openExternal: async (url) => void opened.push(url),
     capture: () => {},
     checkSignature: async () => null,
   });
-  return { updater, asked, quitAndInstall, quit, check: () => updater.checkForUpdate({ userInitiated: false }) };
+  return { updater, asked, opened, quitAndInstall, quit, check: () => updater.checkForUpdate({ userInitiated: false }) };
 }
+const NO_UPDATE = { message: "Update required", buttons: ["Download Installer", "Quit Velmo"] };
 const messages = (asked: { message: string }[]) => asked.map(({ message }) => message);
 
 test("downloads and offers a newer version, and installs it at the end of the application, unless the file was changed", async () => {
@@ -134,12 +138,12 @@ test("downloads and offers a newer version, and installs it at the end of the ap
   expect(readFileSync(join(folder, "Velmo.AppImage"))).toEqual(NEW);
 });
 
-test("a file that doesn't match the feed is neither offered nor installed, and locks nobody out", async () => {
+test("a file that doesn't match the feed is neither offered nor installed; a person who must update can download the installer", async () => {
   feed.sha512 = sha512Base64(Buffer.from("something else"));
   feed.minimum = "1.1.5";
-  const app = installed(0);
+  const app = installed();
   await app.check();
-  await vi.waitFor(() => expect(app.asked.some(({ signal }) => signal?.aborted)).toBe(true));
+  await vi.waitFor(() => expect(app.asked.at(-1)).toMatchObject(NO_UPDATE));
   lifetime.emit("quit");
   expect(app.quitAndInstall).not.toHaveBeenCalled();
   expect(app.quit).not.toHaveBeenCalled();
@@ -185,13 +189,16 @@ test("reports an application that can't be replaced in its folder, and doesn't q
   expect(app.quitAndInstall).not.toHaveBeenCalled();
 });
 
-test("below the minimum version the person can only update, once there is an update", async () => {
+test("below the minimum version the person can only update or quit", async () => {
   feed.minimum = "1.1.5";
   feed.version = "1.1.0";
-  const stuck = installed();
-  await stuck.check();
-  await new Promise((resolve) => setTimeout(resolve, 200));
-  expect(stuck.asked).toEqual([]);
+  for (const kept of [null, "unsigned"] as const) {
+    const stuck = installedAs(kept, 0);
+    await stuck.check();
+    await vi.waitFor(() => expect(stuck.quit).toHaveBeenCalled());
+    expect(stuck.asked).toEqual([expect.objectContaining(NO_UPDATE)]);
+    expect(stuck.opened).toEqual([expect.stringMatching(/^http:/)]);
+  }
 
   feed.version = "1.2.0";
   const app = installed(0);

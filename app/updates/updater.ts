@@ -58,6 +58,8 @@ type Collaborators = {
   checkSignature: (publisherNames: string[], file: string) => Promise<string | null>;
 };
 
+const [DOWNLOAD, QUIT] = ["Download Installer", "Quit Velmo"] as const;
+
 function canReplace(program: string): boolean {
   try {
     accessSync(program);
@@ -83,11 +85,11 @@ export function createUpdater(collaborators: Collaborators) {
   const refusalOf = (read: (file: string) => Uint8Array) =>
     waiting?.file ? verifyDownloadedUpdate({ file: waiting.file, files: waiting.files, readFile: read }) : null;
 
-  /** Forgets the update and unblocks the application: without an update, the person must not be locked out. */
+  /** Forgets the update. A person who must update is then asked to download the installer. */
   function withdraw() {
     waiting = null;
+    if (offered !== null) requiring?.abort();
     offered = null;
-    requiring?.abort();
   }
 
   function discard(refusal: string) {
@@ -180,12 +182,12 @@ export function createUpdater(collaborators: Collaborators) {
     if (refusal) return discard(refusal);
     if (typeof release.version === "string") offered = release.version;
     capture("desktop_update_downloaded", { version: offered });
-    if (requiring) await install();
+    if (requiring && meetsMinimum()) await install();
     else await promptRestartToUpdate();
   }
 
   async function promptRestartToUpdate() {
-    if (mustUpdate()) return enforceRequiredUpdate();
+    if (requiredPolicy) return enforceRequiredUpdate();
     if (updateDialogOpen || !collaborators.hasWindow()) return;
     updateDialogOpen = true;
     const what = offered ? `Version ${offered}` : "A new version";
@@ -200,41 +202,53 @@ export function createUpdater(collaborators: Collaborators) {
     if (answer === 0) await install();
   }
 
-  /** Whether this version is below the minimum and an update that meets the minimum is available. */
-  const mustUpdate = () => requiredPolicy !== null && offered !== null && !isBelowMinimum(offered, requiredPolicy);
+  /** Whether an update is available that the server supports. */
+  const meetsMinimum = () => offered !== null && !isBelowMinimum(offered, requiredPolicy);
 
   async function checkUpdatePolicy() {
     const policy = await fetchUpdatePolicy(appUrl);
-    if (!isBelowMinimum(version, policy)) return;
-    requiredPolicy = policy;
-    await enforceRequiredUpdate();
+    if (isBelowMinimum(version, policy)) requiredPolicy = policy;
   }
 
+  /** Blocks the application until the person updates or quits. Starts again if the update is withdrawn in the meantime. */
   async function enforceRequiredUpdate() {
-    if (!requiredPolicy || !mustUpdate() || requiring) return;
-    requiring = new AbortController();
-    const { signal } = requiring;
+    if (!requiredPolicy || requiring) return;
     capture("desktop_update_required", { version, minimum: requiredPolicy.minimumVersion });
     try {
-      const text = requiredUpdateText({ currentVersion: version, policy: requiredPolicy, downloadedVersion: waiting && offered });
-      const first = waiting ? "Restart to Update" : "Update Now";
-      const answer = await ask({ type: "warning", ...text, buttons: [first, "Quit Velmo"], signal });
-      if (signal.aborted) return;
-      if (answer !== 0) return quit();
-      if (waiting) return await install();
-      const next = await ask({
-        type: "info",
-        message: "Downloading the update…",
-        detail: `Velmo restarts into the new version as soon as the download finishes. If it does not, download the installer from ${collaborators.site} and run it.`,
-        buttons: ["Download Installer", "Quit Velmo"],
-        signal,
-      });
-      if (signal.aborted) return;
-      if (next === 0) await collaborators.openExternal(installerUrl(appUrl, process.platform));
-      quit();
+      do {
+        requiring = new AbortController();
+        await requireUpdate(requiredPolicy, requiring.signal);
+      } while (requiring.signal.aborted);
     } finally {
       requiring = null;
     }
+  }
+
+  async function requireUpdate(policy: Policy, signal: AbortSignal) {
+    const isOffered = meetsMinimum();
+    const isReady = isOffered && waiting !== null;
+    const text = requiredUpdateText({ currentVersion: version, policy, downloadedVersion: isReady ? offered : null });
+    const first = isReady ? "Restart to Update" : isOffered ? "Update Now" : DOWNLOAD;
+    const answer = await ask({ type: "warning", ...text, buttons: [first, QUIT], signal });
+    if (signal.aborted) return;
+    if (answer !== 0) return quit();
+    if (!isOffered) return downloadInstaller();
+    if (waiting) return install();
+    const next = await ask({
+      type: "info",
+      message: "Downloading the update…",
+      detail: `Velmo restarts into the new version as soon as the download finishes. If it does not, download the installer from ${collaborators.site} and run it.`,
+      buttons: [DOWNLOAD, QUIT],
+      signal,
+    });
+    if (signal.aborted) return;
+    if (next === 0) await downloadInstaller();
+    else quit();
+  }
+
+  async function downloadInstaller() {
+    await collaborators.openExternal(installerUrl(appUrl, process.platform));
+    quit();
   }
 
   /** Explains why this build doesn't update itself, after the person asked for updates. */
@@ -263,18 +277,19 @@ export function createUpdater(collaborators: Collaborators) {
 
   return {
     async checkForUpdate({ userInitiated }: { userInitiated: boolean }) {
-      if (kept) {
-        if (userInitiated) await explain();
-        return;
-      }
+      if (kept && userInitiated) await explain();
+      if (kept && kept !== "unsigned") return;
+      const policy = checkUpdatePolicy();
       try {
-        const client = await wireAutoUpdater();
-        void checkUpdatePolicy();
-        if (!waiting) await look(client);
-        else if (userInitiated) await promptRestartToUpdate();
+        const client = kept ? null : await wireAutoUpdater();
+        if (client && !waiting) await look(client);
+        else if (client && userInitiated) await promptRestartToUpdate();
       } catch (error) {
         console.warn("[velmo] checkForUpdates failed:", error);
       }
+      await policy;
+      // Only now is it known whether there is an update, or whether the person must download the installer.
+      void enforceRequiredUpdate();
     },
   };
 }

@@ -222,11 +222,11 @@ export function createBrowserTabs(
     forgetRefusals();
     void reloadForPerson(page, () => mayRepeat(window));
   }
-  /** `opener`: the page that opens the tab, if it isn't the person. */
+  /** `opener`: the page that opens the tab. Without it, the person does, so the tab is shown although they may be typing. */
   function openInNewTab(url: string, opener?: WebContents) {
     const id = newId("pop");
     if (opener) make(id, createView({}), opener);
-    if (navigate(id, url, opener && guardOf(opener)?.siteLimit())) tell.tellOpened({ id, url });
+    if (navigate(id, url, opener && guardOf(opener)?.siteLimit())) tell.tellOpened({ id, url, ...(!opener && { person: true }) });
   }
   /** Limits the sites that a page may load. Without a limit, the person navigates it. */
   function limitSites(page: WebContents, siteLimit: SiteLimit | null) {

@@ -32,8 +32,10 @@ type Collaborators = {
   events: WindowEvents;
 };
 
-/** Rate limit for reloading the studio page after its process has crashed. Above it, the page isn't reloaded. */
+/** Rate limit for reloading the studio page after its process has crashed. Above it, the offline page reports the crashes. */
 const MAX_RELOADS_PER_MINUTE = 3;
+/** Debounce in ms for saving the window's position and size: writing a file on each event makes moving and resizing stutter. */
+const SAVE_DELAY_MS = 300;
 
 /** Creates the windows with their home views, and finds a window for callers that have none. */
 export function createWindows({ uiUrl, appUrl, title, folder, preload, events }: Collaborators) {
@@ -99,12 +101,20 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     window.contentView.addChildView(view);
     const page = view.webContents;
 
+    let saving: NodeJS.Timeout | undefined;
+    const saveSoon = () => {
+      clearTimeout(saving);
+      saving = setTimeout(() => saveWindowState(window), SAVE_DELAY_MS);
+    };
     window.on("resize", () => {
-      saveWindowState(window);
+      saveSoon();
       layoutViews(window);
     });
-    window.on("move", () => saveWindowState(window));
-    window.on("close", () => saveWindowState(window));
+    window.on("move", saveSoon);
+    window.on("close", () => {
+      clearTimeout(saving);
+      saveWindowState(window);
+    });
     window.once("show", () => layoutViews(window));
     page.on("did-finish-load", reveal);
     page.on("did-fail-load", reveal);
@@ -133,8 +143,12 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
     page.on("render-process-gone", (_event, { reason }) => {
       console.warn("[velmo] home renderer gone:", reason);
       losses = [...losses.filter((at) => at > Date.now() - 60_000), Date.now()];
-      // The system may kill the process when memory is low, so reload. A page that crashes again and again isn't reloaded.
-      if (reason !== "clean-exit" && losses.length <= MAX_RELOADS_PER_MINUTE) void page.loadURL(uiUrl).catch(() => {});
+      if (reason === "clean-exit") return;
+      // The system may kill the process when memory is low, so reload.
+      if (losses.length <= MAX_RELOADS_PER_MINUTE) void page.loadURL(uiUrl).catch(() => {});
+      // If the offline page crashes, too, loading it again would never end.
+      else if (!page.getURL().startsWith("file:"))
+        void page.loadFile(offlinePage(folder), { query: { reason: "crashed" } }).catch(() => {});
     });
 
     const look = () => events.lookAtToken(window);

@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { copyBuild, freePort, launch, newHome, type Running, until } from "../launch.ts";
 
@@ -141,22 +142,35 @@ describe("one run of the application", () => {
     session.send("Page.crash").catch(() => {});
     await until(() => expect(app.output()).toContain("home renderer gone: crashed"));
     /** A client that was connected during the crash stays attached to the dead page, so connect a new one. */
-    const isBack = () =>
+    const shows = (use: (page: Page) => Promise<unknown>) =>
       until(async () => {
         const other = await app.join();
         try {
-          await other.contexts()[0]!.pages()[0]!.getByLabel("Username or email").waitFor({ timeout: 10_000 });
+          await use(other.contexts()[0]!.pages()[0]!);
         } finally {
           await other.close();
         }
       });
+    const isBack = () => shows((page) => page.getByLabel("Username or email").waitFor({ timeout: 10_000 }));
     await isBack();
 
-    const renderers = (await output("ps", ["-eo", "pid=,args="]))
-      .split("\n")
-      .filter((row) => row.includes("--type=renderer") && row.includes(app.home));
-    for (const row of renderers) process.kill(Number.parseInt(row, 10), "SIGKILL");
-    await until(() => expect(app.output()).toContain("home renderer gone: killed"));
+    const losses = () => app.output().split("home renderer gone: killed").length - 1;
+    const kill = (before = losses()) =>
+      until(async () => {
+        const renderers = (await output("ps", ["-eo", "pid=,args="]))
+          .split("\n")
+          .filter((row) => row.includes("--type=renderer") && row.includes(app.home));
+        for (const row of renderers) process.kill(Number.parseInt(row, 10), "SIGKILL");
+        await until(() => expect(losses()).toBeGreaterThan(before), 2_000);
+      });
+    await kill();
+    await isBack();
+
+    for (let times = 0; times < 4; times++) await kill();
+    await shows(async (page) => {
+      await page.getByRole("heading", { name: "This window stopped working" }).waitFor({ timeout: 10_000 });
+      await page.getByRole("button", { name: "Try again" }).click();
+    });
     await isBack();
   });
 });

@@ -77,7 +77,7 @@ export const velmoDesktop = {
       layout,
     })),
     hidePreview: send("local:preview", () => null),
-    /** Screenshot of the running app, as a data URL. Null if no page is shown or the capture fails. A busy page delays the result. */
+    /** Screenshot of the page in the Preview, as a data URL. Null if no page is shown or the capture fails. A busy page delays the result. */
     picturePreview: request("local:preview-picture", nothing, of<string | null>()),
     /** `asked`: the person clicked Reload. Otherwise, the app has changed. */
     reloadPreview: send("local:preview-reload", (asked?: boolean) => asked === true),

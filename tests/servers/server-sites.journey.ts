@@ -210,6 +210,9 @@ test.runIf(NETWORK_ADDRESS)(
     await page.evaluate(() => velmoDesktop.remote.placePreview({ x: 600, y: 100, width: 500, height: 600 }));
     await until(async () => expect(await place()).toEqual([600, 100, 500, 600]));
 
+    // It stands in for the page while a divider is dragged.
+    await until(async () => expect(await page.evaluate(() => velmoDesktop.local.picturePreview())).toMatch(/^data:image/));
+
     const start = await live("/start");
     // Without a click of the person, a link to another site would ask first.
     const link = (await start.locator("#out").boundingBox())!;

@@ -123,6 +123,20 @@ test("a canvas survives switching tabs and a reload, and is deleted with its tab
   expect(await kept()).toBe(0);
 });
 
+test("a video stays open while the panel is closed", async () => {
+  const { page } = app;
+  if (!(await panel(page).isVisible())) await page.getByRole("button", { name: "Open side panel" }).click();
+  await button(page, "Open in the panel").click();
+  await page.getByRole("menuitem", { name: "Video" }).click();
+  await page.getByLabel("Video file").setInputFiles({ name: "clip.mp4", mimeType: "video/mp4", buffer: Buffer.from("a video") });
+  await panel(page).locator("video").waitFor();
+  await page.keyboard.press("Control+Shift+Backslash");
+  await panel(page).waitFor({ state: "hidden" });
+  await page.getByRole("button", { name: "Open side panel" }).click();
+  await panel(page).locator("video").waitFor();
+  await button(page, "Close clip.mp4").click();
+});
+
 test("a download reports its path; Ctrl+W closes a tab but never the window", async () => {
   const { page } = app;
   const server = await startPageServer();

@@ -212,11 +212,5 @@ export function createLocalPreview({
       }
     },
     shownPage,
-    async picturePreview(window: BaseWindow): Promise<string | null> {
-      const image = await shownPage(window)
-        ?.capturePage()
-        .catch(() => null);
-      return image && !image.isEmpty() ? `data:image/png;base64,${image.toPNG().toString("base64")}` : null;
-    },
   };
 }

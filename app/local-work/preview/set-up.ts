@@ -144,6 +144,10 @@ export function setUpPreview({
         (error) => console.error("[velmo] the Preview has no proxy:", error),
       );
     },
+    async picturePreview(window) {
+      const image = await (serverPage(window) ?? preview.shownPage(window))?.capturePage().catch(() => null);
+      return image && !image.isEmpty() ? `data:image/png;base64,${image.toPNG().toString("base64")}` : null;
+    },
     hidePreview(window) {
       next.delete(window);
       preview.hidePreview(window);

@@ -36,7 +36,7 @@ export function StudioLayout({ children }: { children: ReactNode }) {
 
 function StudioShell({ children }: { children: ReactNode }) {
   const { guest, sidebarCollapsed, sidebarOver, toggleSidebar, setSidebarFolds, sidebarWidth, hasTopBar } = useStudio();
-  const { open: panelOpen, expanded, width, setExpanded } = useWorkbench();
+  const { open: panelOpen, expanded, width, tabs, setExpanded } = useWorkbench();
   const path = useRouterState({ select: ({ location }) => location.pathname });
   const router = useRouter();
   useEffect(
@@ -99,7 +99,7 @@ function StudioShell({ children }: { children: ReactNode }) {
         {!editor && !hasTopBar && <AnnouncementBanner />}
         <main className="min-h-0 flex-1 overflow-auto">{children}</main>
       </div>
-      {panelOpen && <SidePanel over={room.panelOver} />}
+      {(panelOpen || tabs.some(({ kind }) => kind === "video")) && <SidePanel over={room.panelOver} />}
       {/* Not lazy: the person starts typing right after the shortcut. */}
       {!guest && paletteOpen && <CommandPalette onClose={() => setPaletteOpen(false)} />}
       {guest && paletteOpen && <OpenLinkDialog onClose={() => setPaletteOpen(false)} />}

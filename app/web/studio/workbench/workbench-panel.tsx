@@ -55,9 +55,12 @@ const NEW_DOCUMENT_KINDS = [
   ["diagram", "Diagram"],
 ] as const;
 
-/** The side panel, at the right of every page. `over`: it covers the page. */
+/**
+ * The side panel, at the right of every page. `over`: it covers the page. While the panel is closed, it is hidden and contains only videos,
+ * which would otherwise be lost.
+ */
 export function SidePanel({ over }: { over: boolean }) {
-  const { tabs, activeId, expanded, width, addTab, selectTab, closeTab, setExpanded, setOpen } = useWorkbench();
+  const { tabs, activeId, open, expanded, width, addTab, selectTab, closeTab, setExpanded, setOpen } = useWorkbench();
   const panel = useRef<HTMLElement>(null);
   /**
    * Closes the current tab with Ctrl+W or Command+W, which would otherwise close the window. Web pages in the panel support the same
@@ -73,14 +76,14 @@ export function SidePanel({ over }: { over: boolean }) {
   }
   return (
     <>
-      {!expanded && !over && <SidePanelResizeHandle />}
+      {open && !expanded && !over && <SidePanelResizeHandle />}
       <section
         ref={panel}
         id={SIDE_PANEL_ID}
         aria-label="Side panel"
         onKeyDown={closeWithKey}
         data-side-panel=""
-        className={`flex flex-col bg-ground ${expanded ? "min-w-0 flex-1" : over ? "studio-panel-over" : ""}`}
+        className={`${open ? "flex" : "hidden"} flex-col bg-ground ${expanded ? "min-w-0 flex-1" : over ? "studio-panel-over" : ""}`}
         // The panel shrinks before the page does.
         style={
           expanded || over
@@ -110,7 +113,7 @@ export function SidePanel({ over }: { over: boolean }) {
           {tabs.map((tab) => (
             <TabPanel key={tab.id} value={tab.id} forceMount className="flex-1 data-[state=inactive]:hidden">
               {/* Browser tabs can be unmounted, because the shell keeps their pages. Other tabs would lose their state. */}
-              {(tab.kind !== "browser" || tab.id === activeId) && KINDS[tab.kind].view(tab)}
+              {(open ? tab.kind !== "browser" || tab.id === activeId : tab.kind === "video") && KINDS[tab.kind].view(tab)}
             </TabPanel>
           ))}
           {activeId === null && <SidePanelEmptyState />}

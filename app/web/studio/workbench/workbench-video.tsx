@@ -12,7 +12,8 @@ export function readVideoLink(typed: string): { video: string; title: string } |
   if (!URL.canParse(address)) return { error: "That is not a link." };
   const { protocol, pathname, href } = new URL(address);
   if (protocol !== "http:" && protocol !== "https:") return { error: "Only web links can be opened." };
-  if (!VIDEO_FILE_PATTERN.test(pathname)) return { page: href };
+  // The studio plays media only from encrypted connections (CSP). A browser tab has no such limit.
+  if (!VIDEO_FILE_PATTERN.test(pathname) || protocol === "http:") return { page: href };
   const name = pathname.split("/").at(-1)!;
   try {
     return { video: href, title: decodeURIComponent(name) || "Video" };
@@ -23,12 +24,16 @@ export function readVideoLink(typed: string): { video: string; title: string } |
 
 /** Video player in the side panel, for a local file or a link. */
 export function VideoTab({ tab }: { tab: PanelTab }) {
-  const { setTitle, openPage } = useWorkbench();
+  const { open, setTitle, openPage } = useWorkbench();
   const [source, setSource] = useState<string | null>(null);
   const [link, setLink] = useState("");
   const [error, setError] = useState<string | null>(null);
   const [over, setOver] = useState(false);
   const picker = useRef<HTMLInputElement>(null);
+  const player = useRef<HTMLVideoElement>(null);
+  useEffect(() => {
+    if (!open) player.current?.pause();
+  }, [open]);
   useEffect(() => () => void (source?.startsWith("blob:") && URL.revokeObjectURL(source)), [source]);
 
   function play(address: string, title: string) {
@@ -76,6 +81,7 @@ export function VideoTab({ tab }: { tab: PanelTab }) {
           </header>
           {/* biome-ignore lint/a11y/useMediaCaption: the person's own file brings what captions it has */}
           <video
+            ref={player}
             key={source}
             src={source}
             controls

@@ -76,7 +76,8 @@ test.each([
 
 test.each([
   ["films.example/a/clip.WEBM?t=10", { video: "https://films.example/a/clip.WEBM?t=10", title: "clip.WEBM" }],
-  ["http://films.example/My%20day.mp4", { video: "http://films.example/My%20day.mp4", title: "My day.mp4" }],
+  ["https://films.example/My%20day.mp4", { video: "https://films.example/My%20day.mp4", title: "My day.mp4" }],
+  ["http://films.example/a.mp4", { page: "http://films.example/a.mp4" }],
   ["https://films.example/100%.mov", { video: "https://films.example/100%.mov", title: "100%.mov" }],
   ["films.example/clips", { page: "https://films.example/clips" }],
   ["ftp://films.example/a.mp4", { error: "Only web links can be opened." }],

@@ -16,6 +16,7 @@ import {
   Tooltip,
   X,
 } from "../../../ui/index.ts";
+import { useStillPicture } from "./still-picture.tsx";
 import { Failure, PickButton, PinButton, type Pinning, ToolButton, Toolbar } from "./toolbar.tsx";
 import { useElementPicker } from "./use-element-picker.ts";
 
@@ -161,7 +162,9 @@ function Bar({ action, children }: { action?: ReactNode; children: ReactNode }) 
 
 function LiveSiteSurface({ site: { error, status } }: { site: RemotePreviewState }) {
   const placeholder = useRef<HTMLDivElement>(null);
-  const covered = usePopupOverlap(placeholder) || error !== null;
+  const overlapped = usePopupOverlap(placeholder);
+  const { picture, makesWay } = useStillPicture(overlapped, placeholder);
+  const covered = (overlapped && makesWay) || error !== null;
   useEffect(() => {
     const remote = getRemoteBridge();
     if (!remote || !placeholder.current || covered) return;
@@ -183,7 +186,9 @@ function LiveSiteSurface({ site: { error, status } }: { site: RemotePreviewState
           {error}
         </Notice>
       )}
-      <div ref={placeholder} className={`mx-3 mb-3 min-h-0 flex-1 rounded-card ${error ? "" : "bg-white"}`} />
+      <div ref={placeholder} className={`mx-3 mb-3 min-h-0 flex-1 overflow-hidden rounded-card ${error ? "" : "bg-white"}`}>
+        {!error && picture}
+      </div>
     </>
   );
 }

@@ -1,8 +1,8 @@
-import { type RefObject, useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import type { PreviewDevice } from "../../../../bridge/records.ts";
-import { withTimeout } from "../../../../common/with-timeout.ts";
 import { getLocalBridge } from "../../../engine/engine-client.ts";
 import { observeElementBounds, usePopupOverlap } from "../../../foundation/frames/overlay-bounds.ts";
+import { useStillPicture } from "./still-picture.tsx";
 
 /** Page width in pixels per device. Null uses the available width. If the panel is narrower than a tablet, the page is scaled down. */
 export const PREVIEW_DEVICE_WIDTHS: Readonly<Record<PreviewDevice, number | null>> = { desktop: null, tablet: 768, mobile: 390 };
@@ -57,41 +57,9 @@ export function LocalPreviewSurface({ url, run, reloads, since, device, onceInSi
     <div className={`flex min-h-0 flex-1 justify-center px-3 ${width ? "bg-sunken pt-3" : ""} pb-3`}>
       <div className="max-w-full rounded-card border border-line bg-white" style={{ width: width ? width + 2 : "100%" }}>
         <div ref={placeholder} data-preview-surface="" className="h-full overflow-hidden rounded-[inherit]">
-          {picture && <img src={picture.url} alt="" className="max-w-none" style={{ width: picture.width }} />}
+          {picture}
         </div>
       </div>
     </div>
   );
-}
-
-/** Timeout in ms for the screenshot. The live page covers menus and dialogs, so it makes way after this time in any case. */
-const SCREENSHOT_TIMEOUT_MS = 300;
-
-/**
- * Screenshot that stands in for the live page while a menu or dialog is open over it. A late one is shown when it arrives,
- * unless the menu was closed meanwhile.
- */
-function useStillPicture(wanted: boolean, place: RefObject<HTMLElement | null>) {
-  const [picture, setPicture] = useState<{ url: string; width: number } | null>(null);
-  const [makesWay, setMakesWay] = useState(false);
-  useEffect(() => {
-    if (!wanted) return;
-    let isWanted = true;
-    const take = async () => {
-      const width = place.current?.clientWidth ?? 0;
-      const url = await getLocalBridge()?.picturePreview();
-      if (!url) return;
-      await Object.assign(new Image(), { src: url }).decode();
-      if (isWanted) setPicture({ url, width });
-    };
-    // Remove the previous menu's screenshot. It stays under the live page until now: without it, closing a menu would flash.
-    setPicture(null);
-    const taken = take().catch(() => {});
-    void withTimeout(taken, SCREENSHOT_TIMEOUT_MS).then(() => isWanted && setMakesWay(true));
-    return () => {
-      isWanted = false;
-      setMakesWay(false);
-    };
-  }, [wanted, place]);
-  return { picture, makesWay };
 }

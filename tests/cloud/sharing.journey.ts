@@ -123,16 +123,25 @@ test("a workspace is shared with a person and by a link, and access is removed o
 test("a guest sees only the app, and nothing after access was removed", async () => {
   const { page } = app;
   const { key } = await workspace.createShareLink("use");
+  const settings = join(app.home, "config/Velmo Test/Local Server Data/settings.json");
+  writeFileSync(settings, JSON.stringify({ announcement: "Closed on Friday" }));
   await signIn(app, people[2]!.token);
   await page.goto(`http://velmo-app.localhost/workspace/${id}#share=${key}`);
   await page.getByRole("heading", { name: "Harbour Bakery" }).waitFor();
   await page.getByText("What you enter is there for everyone. Ask ada to change how this app works.").waitFor();
+  await page.getByText("Closed on Friday").waitFor();
   await takeScreenshot(page, "guest");
   expect(await page.getByRole("button", { name: "Share workspace" }).count()).toBe(0);
   // A link may open another app than the first one.
   const orders = await workspace.createBrimlo("Orders");
   await page.goto(`http://velmo-app.localhost/workspace/${id}?w=${await orders.getId()}`);
   await page.locator("[aria-current=page]", { hasText: "Orders" }).waitFor();
+  await page.getByText("Closed on Friday").waitFor();
+  await takeScreenshot(page, "guest-tabs");
+  await page.setViewportSize({ width: 600, height: 840 });
+  await page.getByRole("button", { name: "Open profile menu" }).waitFor();
+  await takeScreenshot(page, "guest-narrow");
+  await page.setViewportSize({ width: 1280, height: 840 });
   await page.getByRole("button", { name: "Bread prices" }).click();
   await page.locator("[aria-current=page]", { hasText: "Bread prices" }).waitFor();
   await page.getByRole("button", { name: "Orders" }).click();

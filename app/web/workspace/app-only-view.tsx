@@ -2,7 +2,9 @@ import { useNavigate, useSearch } from "@tanstack/react-router";
 import type { BrimloMetadata, Workpiece } from "../../../server-api/index.ts";
 import { ExportMenu } from "../exports/export-menu.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
+import { useServerConfig } from "../foundation/server-config.tsx";
 import { useIsNarrow } from "../studio/panel-layout.ts";
+import { ProfileMenu } from "../studio/sidebar/profile-menu.tsx";
 import { Button, EmptyState, Notice } from "../ui/index.ts";
 import { AppFrame } from "./app-frame/app-frame.tsx";
 import { useDeletedAppNotice } from "./app-notices.ts";
@@ -39,13 +41,19 @@ export function AppOnlyView({
   const several = apps.length > 1;
   const choose = (w: number) => void navigate({ search: (before) => ({ ...before, w }) });
   const tabs = several && selected && <AppTabs apps={apps} activeId={selected.id} onSelect={choose} />;
-  const narrow = useIsNarrow();
+  // The tabs are placed below the header if it is narrow or shows an announcement.
+  const isHeaderFull = Boolean(useServerConfig()?.announcement?.trim());
+  const tabsBelow = useIsNarrow() || isHeaderFull;
   return (
     <div className="flex h-full flex-col">
-      <WorkspaceHead metadata={metadata} overseer={overseer} middle={!narrow && tabs}>
+      <WorkspaceHead metadata={metadata} overseer={overseer} middle={!tabsBelow && tabs}>
         <ExportMenu brimlo={app} brimloTitle={selected?.title || "App"} output={selected?.output} />
+        {/* In a narrow window, the sidebar with the profile menu is hidden. */}
+        <span className="flex md:hidden">
+          <ProfileMenu />
+        </span>
       </WorkspaceHead>
-      {narrow && tabs && <div className="flex flex-none px-3 pb-2">{tabs}</div>}
+      {tabsBelow && tabs && <div className="flex flex-none px-3 pb-2">{tabs}</div>}
       {metadata.role === "build" && (
         <Notice
           className="mx-3 mb-2 flex-none"

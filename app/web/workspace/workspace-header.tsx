@@ -35,6 +35,7 @@ type HeadProps = {
   metadata?: BrimloMetadata;
   overseer?: WorkspaceStub;
   title?: ReactNode;
+  /** Replaces the server's announcement. */
   middle?: ReactNode;
   children?: ReactNode;
 };
@@ -58,7 +59,7 @@ export function WorkspaceHead({ metadata, overseer, title, middle, children }: H
       )}
       {title ?? (metadata && <h1 className="truncate font-semibold">{metadata.title}</h1>)}
       {metadata?.owner && <span className="flex-none text-ink-soft max-sm:hidden">by {metadata.owner.name}</span>}
-      <div className="flex min-w-0 flex-1 justify-center">{middle ?? <AnnouncementBanner className="min-w-0 px-2" />}</div>
+      <div className="flex min-w-0 flex-1 justify-center">{middle || <AnnouncementBanner className="min-w-0 px-2" />}</div>
       {overseer && <PresenceStack overseer={overseer} />}
       {children}
       <OpenSidePanelButton />

@@ -24,7 +24,7 @@ export type ServerQuestion =
   | ({ kind: "git" | "command"; host: ServerRecord; cwd: string; command: string; reason: string } & Pick<More, "instead">);
 type More = {
   detail?: string;
-  /** An alternative that would need no prompt. */
+  /** Why the change isn't made in a staging copy, or what would make the prompt unnecessary. */
   instead?: string;
 };
 

@@ -274,6 +274,15 @@ test("a command runs in the right folder, and has a timeout", async () => {
 
   const late = await session.exec("echo begun; sleep 30", { timeoutMs: 1_500 });
   expect(late).toMatchObject({ code: null, timedOut: true, stopped: false, stdout: "begun\n" });
+  // A slow transfer ends only after a time without any output.
+  const idleTimeoutMs = 1_500;
+  const slow = session.exec("for i in 1 2 3 4 5; do echo $i; sleep 0.5; done", { idleTimeoutMs });
+  const silent = session.exec("echo begun; sleep 30", { idleTimeoutMs });
+  expect(await Promise.all([slow, silent, session.exec("sleep 1", { timeoutMs: Infinity })])).toMatchObject([
+    { code: 0, stdout: "1\n2\n3\n4\n5\n" },
+    { code: null, timedOut: true },
+    { code: 0 },
+  ]);
   const stop = new AbortController();
   const stopped = session.exec("sleep 30", { signal: stop.signal });
   setTimeout(() => stop.abort(), 100);

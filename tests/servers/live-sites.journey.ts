@@ -138,6 +138,7 @@ test("without a staging copy, each change of a live site needs approval, and a d
   person.mockResolvedValueOnce("no");
   await site.edit("index.html", "Open", "Closed");
   expect([read("index.html"), person.mock.calls.length]).toEqual(["Open", 1]);
+  expect(person.mock.calls[0]![0]).toMatchObject({ instead: "The copy could not be made: The server has no bash." });
   expect([(await site.edit("index.html", "Open", "Closed")).isError, read("index.html")]).toEqual([undefined, "Closed"]);
   person.mockResolvedValueOnce("no");
   expect((await call("exec", { ...on, command: "rm index.html", cwd: root })).text).toContain("did not allow this command");

@@ -490,5 +490,10 @@ echo '-----BEGIN RSA PRIVATE KEY-----' > k.txt`);
   const asked = person.mock.calls.length;
   await call("git", { host: "open", cwd: `${home}/repo`, operation: "switch", name: "main" });
   expect((await call("git", { host: "open", cwd: `${home}/repo`, operation: "log" })).text).toContain("one");
+  // Too many new files to list all their names.
+  await run("cd repo && mkdir new && cd new && seq -f \"%05g-$(printf 'a%.0s' $(seq 200))\" 2500 | xargs touch");
+  const first = await call("git", { host: "open", cwd: `${home}/repo`, operation: "commit", message: "Many" });
+  expect([first.isError, first.text]).toEqual([false, expect.stringMatching(/^Committed more than 1\d{3} files:/)]);
+  expect(await run("git -C repo status --short")).toContain("(no output)");
   expect(person.mock.calls.length).toBe(asked);
 });

@@ -11,7 +11,7 @@ import type { CommandPlace, StagedAccess } from "../staging/staged-access.ts";
 import { confirmLooks, confirmPaths } from "./command-paths.ts";
 import { NAMES_PROGRAMS, NO_FETCH, namesPrograms } from "./remote-git.ts";
 import { type Decision, decideRemoteCommand } from "./remote-policy.ts";
-import { forLoginShell, hasShell } from "./shell-script.ts";
+import { forLoginShell, hasShell, MAX_COMMAND_MS } from "./shell-script.ts";
 import {
   clipText,
   fail,
@@ -38,8 +38,8 @@ function headingOf({ code, signal, timedOut, stopped, lost, durationMs }: RunRes
   return `Exit code ${code ?? `(ended by ${signal ?? "the server"})`}, ${(durationMs / 1_000).toFixed(1)} s.`;
 }
 
-/** Default and maximum timeout. Above it, the server is asked to end the command, which may leave a migration or copy incomplete. */
-const LONGEST_SECONDS = 1_800;
+/** Default and maximum timeout. */
+const LONGEST_SECONDS = MAX_COMMAND_MS / 1_000;
 
 /** Closes stdin: if it is a pipe, programs such as `rg` search it instead of the folder. */
 const NO_INPUT = "exec </dev/null";

@@ -25,8 +25,6 @@ import type { Place } from "./server-access.ts";
 import { hasShell, runScript, type ScriptRun } from "./shell-script.ts";
 import { clipText, fail, numberArg, type ToolAnswer, type ToolArgs, textArg, UNTRUSTED } from "./tool-answer.ts";
 
-const FOR_REMOTE_MS = 300_000;
-
 /** Operations that need no approval, unless the repository's settings name programs. */
 const UNASKED = /^(?:status|log|diff|branch|commit)$/;
 
@@ -112,12 +110,13 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
       return fail(clean(host, staged.error));
     }
     if (!staged.files.length) return { text: "Nothing to commit: the working tree is clean." };
+    const more = staged.more ? "more than " : "";
     const made = await git(session, cwd, ["commit", "-q", "-F", "-"], { input: message });
-    record(call, `git commit (${staged.files.length} files)`, "allowed", { exitCode: made.code });
+    record(call, `git commit (${more}${staged.files.length} files)`, "allowed", { exitCode: made.code });
     if (made.code !== 0) return gitResult(call, "git commit failed", made);
     return gitResult(
       call,
-      `Committed ${pluralize(staged.files.length, "file")}`,
+      `Committed ${more}${pluralize(staged.files.length, "file")}`,
       await git(session, cwd, ["log", "--oneline", "-n", "1", "--stat"]),
     );
   }
@@ -148,7 +147,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     if (asks && !(await isAgreed(call, question, `git push -u origin ${branch}`, short))) {
       return fail("The user did not allow the push. Do not push another way.");
     }
-    const run = await git(session, cwd, ["push", "-u", "origin", pushRefspec(branch)], { timeoutMs: FOR_REMOTE_MS });
+    const run = await git(session, cwd, ["push", "-u", "origin", pushRefspec(branch)]);
     record(call, short, "allowed", { decidedBy: asks ? "user" : "open", exitCode: run.code });
     return gitResult(call, short, run);
   }
@@ -158,7 +157,7 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     if (!(await mayReplaceFiles(call, "Fetch and fast-forward the current branch from origin?", command))) {
       return fail("The user did not allow the pull.");
     }
-    const run = await git(call.session, call.cwd, ["pull", "--ff-only"], { timeoutMs: FOR_REMOTE_MS });
+    const run = await git(call.session, call.cwd, ["pull", "--ff-only"]);
     record(call, command, "allowed", { decidedBy: asksToReplace(call) ? "user" : "open", exitCode: run.code });
     return gitResult(call, command, run);
   }

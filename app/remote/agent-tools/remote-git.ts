@@ -7,7 +7,7 @@ import { isPlainConfig } from "../../engine/permissions/git-rules.ts";
 import { redactUrl } from "../../git/failures.ts";
 import { currentSignal } from "../../tools/call-context.ts";
 import SETTINGS from "./git-settings.sh?raw";
-import { type Account, runScript, type ScriptRun } from "./shell-script.ts";
+import { type Account, MAX_COMMAND_MS, runScript, type ScriptRun } from "./shell-script.ts";
 
 const MAX_CHECKED_DIFF = 4_000_000;
 const MAX_OUTPUT = 400_000;
@@ -29,7 +29,7 @@ export function git(session: Account, cwd: string | null, args: readonly string[
 shift
 case $1 in status|diff|log|show|rev-parse) ${NO_FETCH} ;; esac
 GIT_TERMINAL_PROMPT=0 GIT_OPTIONAL_LOCKS=0 exec git -c core.hooksPath=/dev/null -c core.fsmonitor=false -c diff.ignoreSubmodules=dirty "$@"`;
-  const limits = { timeoutMs: 120_000, maxBytes: MAX_OUTPUT, signal: currentSignal(), ...options };
+  const limits = { timeoutMs: MAX_COMMAND_MS, maxBytes: MAX_OUTPUT, signal: currentSignal(), ...options };
   return runScript(session, script, [cwd ?? ".", ...args], limits);
 }
 
@@ -89,23 +89,27 @@ export function githubCompareUrl(remote: string | null, base: string, head: stri
   return `https://github.com/${owner}/${repository}/compare/${ends}?${query}`;
 }
 
-const names = (list: string) => list.split("\0").filter(Boolean);
+/** Splits a list of names. The last name of a truncated list is dropped, because it may be incomplete. */
+const names = (list: string) => list.split("\0").slice(0, -1);
 const isWhole = ({ code, whole }: ScriptRun) => code === 0 && whole;
 
+/** `more`: too many files were staged to list all of them. */
+type StagedFiles = { files: string[]; more?: boolean };
+
 /** Stages all changes and returns the file names. */
-export async function stageAll(session: Account, cwd: string | null): Promise<Result<{ files: string[] }>> {
+export async function stageAll(session: Account, cwd: string | null): Promise<Result<StagedFiles>> {
   const added = await git(session, cwd, ["add", "-A"]);
   if (added.code !== 0) return refuse(added.error || "git add failed.");
   const staged = await git(session, cwd, ["diff", "--cached", "--name-only", "-z"]);
-  if (!isWhole(staged)) return refuse("The staged files could not be listed, so nothing was committed.");
-  return { ok: true, files: names(staged.text) };
+  if (staged.code !== 0) return refuse("The staged files could not be listed, so nothing was committed.");
+  return { ok: true, files: names(staged.text), more: !staged.whole };
 }
 
 /**
  * Like `stageAll`, but fails if the changes look like secrets or can't be checked. Everything is then unstaged again, except files that
  * were removed from the index before.
  */
-export async function stageChecked(session: Account, cwd: string | null): Promise<Result<{ files: string[] }>> {
+export async function stageChecked(session: Account, cwd: string | null): Promise<Result<StagedFiles>> {
   const removed = await git(session, cwd, "diff --cached --name-only --no-renames --diff-filter=D -z".split(" "));
   const undo = async (why: string) => {
     let { code } = await git(session, cwd, ["reset", "-q"]);

@@ -57,7 +57,7 @@ export type Place = { host: ServerRecord; workspace: string | null; cwd: string 
 type InStaging = {
   /** Set if the path is in a website with a staging copy. "live": the file is never copied. */
   site?: "copy" | "live";
-  /** An alternative that would need no prompt. */
+  /** Why the change isn't made in a staging copy, or what would make the prompt unnecessary. */
   instead?: string;
 };
 export type Target = InStaging & {

@@ -116,7 +116,7 @@ about=$(stat -c '%s %a %u:%g' -- "$1" 2>/dev/null) || about=0
 echo "$about"
 [ "\${about%% *}" -le ${MAX_BACKUP_BYTES} ] || exit 6
 head -c ${MAX_BACKUP_BYTES + 1} -- "$1"`;
-  const options = { timeoutMs: 120_000, maxBytes: MAX_BACKUP_BYTES + 200 };
+  const options = { idleTimeoutMs: 120_000, maxBytes: MAX_BACKUP_BYTES + 200 };
   const { code, bytes: output, error, whole } = await runScript(session, script, [file], options);
   const end = output.indexOf("\n");
   const [size, mode, owner] = output.toString("latin1", 0, Math.max(0, end)).split(" ");

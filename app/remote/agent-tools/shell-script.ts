@@ -18,6 +18,8 @@ export type ScriptRun = {
 };
 
 const START_UP = 50_000;
+/** Maximum duration of the agent's commands. Above it, the server is asked to end the command, which may leave a migration or copy incomplete. */
+export const MAX_COMMAND_MS = 1_800_000;
 
 /** Runs a script with `sh`, whatever the account's login shell is. `args` are "$1" and following. */
 export async function runScript(

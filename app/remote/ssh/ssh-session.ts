@@ -15,7 +15,10 @@ const CLOSED = "The connection to the server is closed.";
 export type RunOptions = {
   /** Working directory. If it can't be entered, the command doesn't run. */
   cwd?: string;
+  /** Maximum duration, 2 minutes by default. `Infinity`: until the command ends or the connection is lost. */
   timeoutMs?: number;
+  /** Maximum time without any output, instead of `timeoutMs`. For transfers, which may be slow but not silent. */
+  idleTimeoutMs?: number;
   /** Maximum size in bytes of stdout and of stderr. The rest is dropped. */
   maxBytes?: number;
   /** Receives all output as it arrives. */
@@ -101,7 +104,8 @@ export class SshSession {
    * and none confirms it. Rejects only if the command wasn't started.
    */
   exec(command: string, options: RunOptions = {}): Promise<RunResult> {
-    const { cwd, timeoutMs = COMMAND_LIMIT_MS, maxBytes = MAX_OUTPUT, onData, input, signal } = options;
+    const { cwd, idleTimeoutMs, maxBytes = MAX_OUTPUT, onData, input, signal } = options;
+    const limit = idleTimeoutMs ?? options.timeoutMs ?? COMMAND_LIMIT_MS;
     const text = cwd === undefined ? command : `cd -- ${shellQuote(cwd)} || exit 1\n${command}`;
     const begin = performance.now();
     if (signal?.aborted) return Promise.reject(new Error("Stopped before the command was started."));
@@ -145,7 +149,7 @@ export class SshSession {
           finish();
         };
         const stopped = halt("stopped");
-        const timer = setTimeout(halt("timedOut"), timeoutMs);
+        const timer = Number.isFinite(limit) ? setTimeout(halt("timedOut"), limit) : undefined;
         signal?.addEventListener("abort", stopped, { once: true });
 
         this.#ask<ClientChannel>((done) => this.client.exec(text, done)).then(
@@ -156,6 +160,7 @@ export class SshSession {
             const follow = (name: "stdout" | "stderr", keeper: typeof stdout, stream: Readable) => {
               const take = (chunk: Buffer) => {
                 if (!open) return;
+                if (idleTimeoutMs !== undefined) timer?.refresh();
                 onData?.(name, chunk);
                 if (!keeper.keep(chunk)) ended.truncated = true;
               };

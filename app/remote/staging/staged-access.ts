@@ -157,7 +157,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
       ...at,
       ...(site && { file, site }),
       ...(site === "copy" && { workspace: workspaceIn(at.host) }),
-      ...(isOther && { instead: waitFor(entry) }),
+      ...(isOther ? { instead: waitFor(entry) } : made?.error && { instead: made.error }),
     };
   }
 
@@ -350,8 +350,8 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     return changedBy(host, session, real ? [{ name: file, real }] : null);
   }
 
-  /** Creates the copy before the first change to a live site. */
-  async function protectFile(args: ToolArgs): Promise<Result> {
+  /** Creates the copy before the first change to a live site. `error`: why the live file itself would be changed, with the person's approval. */
+  async function protectFile(args: ToolArgs): Promise<Result<{ error?: string }>> {
     const host = store.find(args.host);
     if (!host || !hasCopies(host) || staging.get(host.id)) return { ok: true };
     const at = await access.target({ ...args, path: given(args.host, args.path) });
@@ -359,7 +359,7 @@ export function createStagedAccess(access: ServerAccess, staging: Staging) {
     const site = await siteOf(at);
     const made: Result = isSite(site) ? await protect(host, site) : { ok: true };
     // If the copy couldn't be created, the tool asks the person about the change itself.
-    return access.isGuarded(host) ? { ok: true } : made;
+    return !made.ok && access.isGuarded(host) ? { ok: true, error: made.error } : made;
   }
 
   return {

@@ -7,6 +7,7 @@ import type { Result } from "../../bridge/records.ts";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { refuse } from "../../common/refuse.ts";
 import { maskSecretValues } from "../../common/secret-masks.ts";
+import { currentSignal } from "../../tools/call-context.ts";
 import { homeFolder } from "../agent-tools/shell-files.ts";
 import { hasShell, runScript, type ScriptRun } from "../agent-tools/shell-script.ts";
 import { textKind } from "../agent-tools/tool-answer.ts";
@@ -43,7 +44,6 @@ const MAX_READ = 30;
 const MAX_READ_BYTES = 20_000;
 /** Maximum output in bytes: enough for the names of all files of a site. */
 const MAX_NAMES_BYTES = 64_000_000;
-const LONG_MS = 600_000;
 const MAX_SERVE_TRIES = 3;
 
 export type StagedChanges = {
@@ -157,17 +157,17 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
   const step = <Value extends object>({ id }: ServerRecord, work: () => Promise<Result<Value>>): Promise<Result<Value>> =>
     inTurn(id, work).catch((error: Error) => refuse(error.message));
 
-  /** Runs one of the scripts for the copy of a live folder. */
+  /** Runs one of the scripts for the copy of a live folder. Without `timeoutMs`, only its end or a lost connection ends it: sites can be large. */
   async function run(
     host: ServerRecord,
     script: string,
     { liveDir, paths }: Pick<Staged, "liveDir" | "paths">,
-    { args = [], ...options }: { args?: unknown[]; timeoutMs?: number; input?: Buffer } = {},
+    { args = [], ...options }: { args?: unknown[]; timeoutMs?: number; input?: Buffer; signal?: AbortSignal | undefined } = {},
   ): Promise<ScriptRun> {
     const begin = 'command -v bash > /dev/null || { echo "The server has no bash." >&2; exit 9; }\nexec bash -c "$@"';
     const words = [`${SHARED}\n${script}`, "velmo-staging", liveDir, paths.root, ...args];
     return runScript(await connections.get(host.id), begin, words, {
-      timeoutMs: LONG_MS,
+      timeoutMs: Infinity,
       maxBytes: MAX_NAMES_BYTES,
       ...options,
     });
@@ -246,7 +246,7 @@ export function createStaging({ store, connections, tunnels, approve, ask, tellR
     { liveDir, paths }: Pick<Staged, "liveDir" | "paths">,
     args: ["in use"?] = [],
   ): Promise<Result<{ records: string[] }>> {
-    const copied = await run(host, COMPARE + COPY, { liveDir, paths }, { args });
+    const copied = await run(host, COMPARE + COPY, { liveDir, paths }, { args, signal: currentSignal() });
     const records = recordsOf(copied.bytes);
     const replaced = plainNames(recordsAfter(records, "replaced"));
     if (replaced.length) tellReplaced(host, replaced, `${paths.root}/replaced`);

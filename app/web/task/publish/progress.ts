@@ -69,7 +69,12 @@ const unanswered = (pages: string[]) =>
  */
 export async function publish(api: AccountStub, folder: string, anew = false): Promise<void> {
   if (progressByFolder.has(folder)) return;
-  show(folder, { stage: "preparing" });
+  let hasEnded = false;
+  // After a failed file, the other files of the upload still report progress. It must not show the folder as being published again.
+  const onProgress = (progress: PublishProgress) => {
+    if (!hasEnded) show(folder, progress);
+  };
+  onProgress({ stage: "preparing" });
   try {
     const { publishFolderAsSite } = await import("./publish-folder.ts");
     const choose = (files: Sharing, name: string) =>
@@ -80,7 +85,6 @@ export async function publish(api: AccountStub, folder: string, anew = false): P
       new Promise<SiteChoice | null>((answer) => show(folder, { stage: "choosing-site", folder, url, answer }))
         // Removes the question, as above.
         .finally(() => show(folder, { stage: "preparing" }));
-    const onProgress = (progress: PublishProgress) => show(folder, progress);
     const published = await publishFolderAsSite(api, folder, { onProgress, choose, chooseSite, anew });
     if (!published) return;
     const { url, halted, links, keptBack, sending } = published;
@@ -103,6 +107,7 @@ export async function publish(api: AccountStub, folder: string, anew = false): P
     console.error("Publishing failed:", error);
     addToast({ title: "Could not publish", description: errorMessageOr(error, "Try again in a moment."), variant: "error" });
   } finally {
+    hasEnded = true;
     show(folder, null);
   }
 }

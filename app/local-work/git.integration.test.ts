@@ -21,12 +21,13 @@ async function open() {
   const working: string[] = [];
   const asked: string[] = [];
   const reports: unknown[] = [];
+  const broadcasts: string[] = [];
   const opened: string[] = [];
   const answers: (() => number)[] = [];
   const store = new WorkspaceStore(join(dir, "..", `${Math.random()}.json`));
   const git = createGit({
     store,
-    windows: { broadcast: () => {}, taskFolders: () => [dir] },
+    windows: { broadcast: () => void broadcasts.push(dir), taskFolders: () => [dir] },
     turns: { working: () => working, folders: { folderOf: () => join(dir, "app") } } as never,
     ask: async (_window, { message }: MessageBoxOptions) => {
       asked.push(message);
@@ -53,7 +54,7 @@ async function open() {
   await act("git:remote", { url: `file://${remote}` });
   const pushed = () => execFileSync("git", ["branch", "--format=%(refname:short)"], { cwd: remote, encoding: "utf8" }).trim();
   const run = (...args: string[]) => execFileSync("git", args, { cwd: dir, stdio: "pipe" });
-  return { dir, remote, store, git, act, asked, answers, working, reports, opened, pushed, run };
+  return { dir, remote, store, git, act, asked, answers, working, reports, broadcasts, opened, pushed, run };
 }
 
 let at: Awaited<ReturnType<typeof open>>;
@@ -141,6 +142,30 @@ test("a push that failed without network is retried as confirmed, at most three 
     expect([at.pushed(), at.asked]).toEqual(["main", [expect.stringContaining("Push main to git://")]]);
   } finally {
     await stop();
+  }
+});
+
+test("a push that waits is dropped with another address, and waits for its branch without being tried", async () => {
+  const address = `file://${at.remote}`;
+  at.run("branch", "other");
+  const wait = () => at.store.setPendingPush(at.dir, { attempts: 1, branch: "main", address });
+  wait();
+  expect(await at.act("git:switch", { name: "other" })).toMatchObject({ ok: true });
+  const before = at.broadcasts.length;
+  for (let checks = 0; checks < 3; checks++) await at.git.networkReached(false);
+  expect([at.pushed(), at.broadcasts.length - before, at.git.view(at.dir).pending?.branch]).toEqual(["", 0, "main"]);
+  expect(await at.act("git:switch", { name: "main" })).toMatchObject({ ok: true });
+  await at.git.networkReached(false);
+  expect([at.pushed(), at.git.view(at.dir).pending]).toEqual(["main", null]);
+
+  for (const change of [
+    ["set-url", "origin", "file:///elsewhere"],
+    ["remove", "origin"],
+  ]) {
+    wait();
+    at.run("remote", ...change);
+    await at.git.networkReached(false);
+    expect(at.git.view(at.dir).pending).toBeNull();
   }
 });
 

@@ -2,7 +2,7 @@
 import { existsSync } from "node:fs";
 import type { BaseWindow } from "electron";
 import type { ActionName } from "../bridge/workspace-actions.ts";
-import type { GitAnswer, GitOutcome, GitStatus } from "../bridge/workspace-records.ts";
+import type { GitAnswer, GitOutcome, GitStatus, PendingOperation } from "../bridge/workspace-records.ts";
 import { defaultRemote } from "../common/default-remote.ts";
 import { folderKey, folderName, foldersOverlap } from "../common/folders.ts";
 import type { RepositoryState } from "../engine/activity/normalizer.ts";
@@ -173,7 +173,16 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
     return { ...pushed, message: `${pushed.message} It will be retried automatically when the connection is back.` };
   }
 
-  /** Retries a push, if the branch and the address are still those that the person confirmed. */
+  /** Whether another branch is checked out than the one that waits to be pushed, or none. False if the Git status is unknown. */
+  function isOnOtherBranch({ dir, branch }: PendingOperation): boolean {
+    const status = gitStatuses.get(folderKey(dir));
+    return status?.ok === true && !(status.repo && status.branch === branch);
+  }
+
+  /**
+   * Retries a push, if the branch and the address are still those that the person confirmed. With another address, the push is dropped; with
+   * another branch, it waits.
+   */
   async function pushAgain(dir: string) {
     const key = folderKey(dir);
     const pending = store.pendingPush(dir);
@@ -181,6 +190,7 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
     gitOps.set(key, "push");
     try {
       const plan = await planPush(dir);
+      if (plan.ok ? plan.address !== pending.address : plan.category === "no-remote") store.setPendingPush(dir, null);
       if (!plan.ok || plan.branch !== pending.branch || plan.address !== pending.address) return;
       windows.broadcast();
       const pushed = await gitPush(dir, plan.branch, plan.remote);
@@ -255,7 +265,8 @@ export function createGit({ store, windows, turns, ask, openExternal, changes, o
     /** Called after each successful network check. `again`: the network was unreachable before. */
     async networkReached(again: boolean) {
       const due = store.pendingPushes.filter(
-        ({ dir, attempts, at }) => existsSync(dir) && (again || attempts === 1 || Date.now() - at >= PAUSE),
+        (push) =>
+          existsSync(push.dir) && (again || (!isOnOtherBranch(push) && (push.attempts === 1 || Date.now() - push.at >= PAUSE))),
       );
       await Promise.all(due.map(({ dir }) => pushAgain(dir)));
     },

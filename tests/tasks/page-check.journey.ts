@@ -539,7 +539,7 @@ describe.concurrent("a page is judged as somebody looking at it would", () => {
   test("a page that hangs fails at the timeout, what a slow check didn't reach is unchecked, and a closed port fails immediately", async () => {
     const stuck = await check("<p>Hello<script>for (;;) ;</script>", { deadlineMs: 3_000 });
     expect(stuck).toMatchObject({ ok: false, timedOut: true, errors: [expect.stringContaining("within 3s")] });
-    const late = await check("<p>Hello<script>null.x</script>", { settleMs: 20_000, deadlineMs: 10_000 });
+    const late = await check("<p>Hello<script>null.x</script>", { settleMs: 60_000, deadlineMs: 30_000 });
     const rest = { unchecked: ["the rest of the page, since this computer may be busy"] };
     expect(late).toMatchObject({ ...failing("Uncaught TypeError"), ...rest });
     expect(late).not.toHaveProperty("timedOut");

@@ -46,7 +46,7 @@ export async function startCodePages() {
   return Object.assign(github, { stop });
 }
 
-/** Creates a fake `gh` in its own folder. Its file "account" has the signed-in account, "calls" the arguments of each call. */
+/** Creates a fake `gh` in its own folder. Its file "account" has the signed-in accounts, one per line, "calls" the arguments of each call. */
 export function makeGh() {
   const home = mkdtempSync(join(tmpdir(), "velmo-gh-"));
   afterFile(() => rmSync(home, { recursive: true, force: true }));
@@ -63,9 +63,10 @@ case "$*" in
   "auth status"*)
     [ -e account ] || { echo "You are not logged into any GitHub hosts." >&2; exit 1; }
     [ ! -e broken ] || { echo "X github.com: authentication failed - The github.com token in hosts.yml is no longer valid." >&2; exit 1; }
-    echo "github.com  Logged in to github.com as $(cat account) (hosts.yml)" >&2 ;;
+    echo "github.com  Logged in to github.com as $(head -n 1 account) (hosts.yml)" >&2 ;;
   "auth login"*) cat > token; [ ! -e refuses ] || { cat refuses >&2; exit 1; }; echo ada > account ;;
-  "auth logout"*) rm -f account ;;
+  "auth logout --hostname github.com --user "*) grep -vx "$6" account > rest; mv rest account; [ -s account ] || rm account ;;
+  "auth logout"*) [ "$(grep -c . account)" = 1 ] || { echo "unable to determine which account to log out of" >&2; exit 1; }; rm account ;;
   "repo create taken"*) echo "GraphQL: Name already exists on this account (createRepository)" >&2; exit 1 ;;
   "repo create"*) echo "https://github.com/ada/$3" ;;
 esac

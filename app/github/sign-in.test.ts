@@ -140,6 +140,14 @@ test("an invalid account in gh counts as signed out only while GitHub is reachab
   expect(await start().auth.ensure()).toMatchObject({ ready: true });
 });
 
+test("signing out removes one of several accounts in gh", async () => {
+  gh.set("account", "ada\ngrace\n");
+  const { auth } = start();
+  expect(await auth.get()).toMatchObject({ user: "ada" });
+  expect(await auth.signOut()).toMatchObject({ signedIn: true, user: "grace" });
+  expect(await auth.signOut()).toMatchObject({ signedIn: false });
+});
+
 test("the JSON and the text output of gh are parsed", () => {
   const ada = { state: "success", login: "ada" };
   const grace = { state: "success", login: "grace", active: true };

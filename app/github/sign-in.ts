@@ -156,10 +156,15 @@ export function createGithubAuth(given: Given) {
       return { ok: true };
     },
 
+    /** Signs out the account of the last status. Its caller compares the returned status: `gh` may still have this account, or another one. */
     async signOut(): Promise<GithubStatus> {
       vault.delete(GITHUB);
       resynced = true;
-      await run("gh", ["auth", "logout", "--hostname", GITHUB], { timeoutMs: 20_000 });
+      const logout = ["auth", "logout", "--hostname", GITHUB];
+      // With several accounts, `gh` needs `--user`. Versions of `gh` with only one account reject it.
+      const user = known?.user ? ["--user", known.user] : [];
+      const { stderr } = await run("gh", [...logout, ...user], { timeoutMs: 20_000 });
+      if (/unknown flag: --user/.test(stderr)) await run("gh", logout, { timeoutMs: 20_000 });
       return refreshAfterChange();
     },
 

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import type { GithubStatus } from "../../../bridge/records.ts";
+import { addToast } from "../../ui/index.ts";
 import { getGithubBridge } from "./github-bridge.ts";
 
 /** GitHub account status. Null until `refresh` is called or the status changes. */
@@ -12,7 +13,15 @@ export function useGithubStatus() {
   }, []);
   const signOut = useCallback(async () => {
     const now = await getGithubBridge()?.signOut();
-    if (now) setStatus(now);
-  }, []);
+    if (!now) return;
+    setStatus(now);
+    // With several accounts, `gh` is now signed in with another one.
+    if (!now.signedIn || now.user !== status?.user) return;
+    addToast({
+      title: `Could not sign out of GitHub (@${now.user}).`,
+      description: "The GitHub CLI on this computer still uses this account.",
+      variant: "error",
+    });
+  }, [status]);
   return { status, refresh, signOut };
 }

@@ -6,7 +6,8 @@ export function emitSafely<Events extends Record<keyof Events, unknown[]>, Name 
   name: Name,
   ...details: Events[Name]
 ) {
-  for (const listener of events.listeners(name as never) as unknown as ((...details: Events[Name]) => unknown)[]) {
+  // `rawListeners` has the wrappers of `once`, which remove their listener. `listeners` would call these listeners at each event.
+  for (const listener of events.rawListeners(name as never) as unknown as ((...details: Events[Name]) => unknown)[]) {
     try {
       listener(...details);
     } catch (error) {

@@ -31,6 +31,8 @@ test.each([
   ["linux", "/", true],
   ["linux", "/usr/local/", true],
   ["linux", "/usrs", false],
+  ["linux", "/var/home/ada/shop", false],
+  ["linux", "/var/homes", true],
   ["darwin", "/private/var/db", true],
   ["darwin", "/Users/ada/Library", false],
   ["win32", "C:\\", true],

@@ -22,6 +22,8 @@ const UNIX_SYSTEM = [
   "/Library",
   "/Applications",
 ];
+/** Home folders of Linux systems with a read-only root, where `/home` is a link to this folder. */
+const HOMES_IN_VAR = "/var/home";
 const WINDOWS_SYSTEM = [
   "Windows",
   "Program Files",
@@ -51,7 +53,10 @@ function isInside(dir: string, parent: string, platform: NodeJS.Platform): boole
 export function isSystemFolder(dir: unknown, { platform = process.platform, env = process.env }: System = {}): boolean {
   if (typeof dir !== "string" || !dir) return true;
   const folder = normalise(dir, platform);
-  if (platform !== "win32") return folder === "/" || UNIX_SYSTEM.some((root) => isInside(folder, root, platform));
+  if (platform !== "win32") {
+    if (isInside(folder, HOMES_IN_VAR, platform)) return false;
+    return folder === "/" || UNIX_SYSTEM.some((root) => isInside(folder, root, platform));
+  }
   if (!folder || /^\\*$|^[a-z]:$|^\\\\[^\\]+\\[^\\]+$/.test(folder)) return true;
   const drive = env.SystemDrive || "C:";
   const roots = [

@@ -255,7 +255,7 @@ function runActions(collaborators: Collaborators): Of<"preview" | "run"> {
       if (!run?.url || !isPageServed(run))
         return { ok: false, message: "The app is not running, so there is no page to open. Press Run first." };
       if (await openExternal(run.url)) return { ok: true, url: run.url };
-      return { ok: false, message: `Your default browser could not be opened (unknown error). The address is ${run.url}` };
+      return { ok: false, message: `Your default browser could not be opened. The address is ${run.url}` };
     },
     async "run:fix"({ state }) {
       const { folder: dir } = state;

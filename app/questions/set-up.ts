@@ -26,11 +26,12 @@ export function setUpQuestions({ windows, taskOf, titleOf }: Collaborators) {
     deliver: (event) => windows.notifyStudios("remote:question", event),
     fallback: askInDialog,
   });
+  /** Returns the task of the running tool call, or null. */
   async function taskNow() {
     const call = currentCall();
     return call ? taskOf(call.tool, call.args) : null;
   }
-  return { relay, askInDialog, ...createQuestionOrder(relay, taskNow) };
+  return { relay, askInDialog, taskNow, ...createQuestionOrder(relay, taskNow) };
 }
 
 export type Questions = ReturnType<typeof setUpQuestions>;

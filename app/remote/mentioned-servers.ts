@@ -1,6 +1,6 @@
 import type { LocalEngine } from "../engine/set-up.ts";
 
-type Feed = { on: LocalEngine["feed"]["on"]; turns: Pick<LocalEngine["feed"]["turns"], "isHelper" | "busySessionId"> };
+type Feed = { on: LocalEngine["feed"]["on"]; turns: Pick<LocalEngine["feed"]["turns"], "isHelper"> };
 
 const MAX_MESSAGES = 500;
 /** Maximum text length in characters stored per task. The oldest text is dropped. */
@@ -18,8 +18,11 @@ function isNamed(text: string, server: string): boolean {
   return false;
 }
 
-/** Stores the person's own messages per task, to tell servers that the person mentioned from those that only a model or a file did. */
-export function createMentionedServers({ on, turns }: Feed) {
+/**
+ * Stores the person's own messages per task, to tell servers that the person mentioned from those that only a model or a file did. `taskNow`
+ * returns the task of the running tool call.
+ */
+export function createMentionedServers({ on, turns }: Feed, taskNow: () => Promise<string | null>) {
   const messages = new Set<string>();
   const texts = new Map<string, string>();
 
@@ -36,9 +39,9 @@ export function createMentionedServers({ on, turns }: Feed) {
     texts.set(task, `${texts.get(task) ?? ""}\n${part.text ?? ""}`.slice(-MAX_TEXT).toLowerCase());
   });
 
-  /** Whether the person mentioned a server in the running task, by its address or its alias in their SSH config. */
-  return ({ host, alias = "" }: { host: string; alias?: string }): boolean => {
-    const text = texts.get(turns.busySessionId() ?? "") ?? "";
+  /** Whether the person mentioned a server in the task that wants to connect, by its address or its alias in their SSH config. */
+  return async ({ host, alias = "" }: { host: string; alias?: string }): Promise<boolean> => {
+    const text = texts.get((await taskNow()) ?? "") ?? "";
     return isNamed(text, host) || isNamed(text, alias);
   };
 }

@@ -17,11 +17,11 @@ function open() {
   const asked = vi.fn(async (_options: QuestionOptions) => ({ response: 0, checkboxChecked: false }));
   const events = new EventEmitter();
   const on = events.on.bind(events) as never;
-  const turns = { isHelper: (id: string) => id === "helper", busySessionId: () => "task" };
+  const turns = { isHelper: (id: string) => id === "helper" };
   const questions = createServerQuestions({
     askOneAtATime: asked,
     settings,
-    isNamedByPerson: createMentionedServers({ on, turns }),
+    isNamedByPerson: createMentionedServers({ on, turns }, async () => "task"),
   });
   let messages = 0;
   function write(text: string, { role = "user", task = "task", synthetic = false } = {}) {
@@ -42,6 +42,7 @@ test("the connect prompt can be turned off, but only for servers that the person
   expect([await askAboutRemote(connect), settings.read()]).toEqual(["yes", { connectWithoutAsking: true }]);
   write("Connect to shop.example", { role: "assistant" });
   write("Connect to shop.example", { task: "helper" });
+  write("Connect to shop.example", { task: "another task" });
   write("The log says: shop.example", { synthetic: true });
   write("Look at www.shop.example");
   await askAboutRemote(connect);

@@ -35,7 +35,7 @@ type Collaborators = {
   askOneAtATime: (options: QuestionOptions, signal?: AbortSignal) => Promise<QuestionAnswer>;
   settings: { read: () => RemoteSettings; write: (next: RemoteSettings) => RemoteSettings };
   /** Whether the person mentioned the server in a message. */
-  isNamedByPerson: (server: ConnectCandidate) => boolean;
+  isNamedByPerson: (server: ConnectCandidate) => Promise<boolean>;
 };
 
 const MAX_CHANGE = 1_500;
@@ -306,7 +306,8 @@ export function createServerQuestions({ askOneAtATime, settings, isNamedByPerson
     /** Shows the prompt for an agent's request. Cancelling the tool call counts as "no". */
     async askAboutRemote(question: ServerQuestion): Promise<ServerAnswer> {
       // The agent supplies the address. The setting therefore applies only if the person mentioned the server too.
-      if (question.kind === "connect" && settings.read().connectWithoutAsking && isNamedByPerson(question.host)) return "unasked";
+      const { connectWithoutAsking } = settings.read();
+      if (question.kind === "connect" && connectWithoutAsking && (await isNamedByPerson(question.host))) return "unasked";
       const { response, checkboxChecked } = await askOneAtATime(describe(question));
       if (response !== 0) return "no";
       if (question.kind === "connect" && checkboxChecked) settings.write({ connectWithoutAsking: true });

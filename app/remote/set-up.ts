@@ -35,7 +35,7 @@ import { StagingStore } from "./staging/staging-store.ts";
 
 type Collaborators = {
   windows: Pick<Windows, "agentStudioWindow">;
-  questions: Pick<Questions, "inOrder" | "askOneAtATime">;
+  questions: Pick<Questions, "inOrder" | "askOneAtATime" | "taskNow">;
   engine: Pick<LocalEngine, "feed">;
   /** Preload scripts of the prompt windows. */
   preloads: { details: string; password: string };
@@ -73,7 +73,7 @@ export function setUpServers({ windows, questions, engine, preloads }: Collabora
   const { askAboutRemote, confirmServerIdentity, confirmProductionTerminal } = createServerQuestions({
     askOneAtATime,
     settings,
-    isNamedByPerson: createMentionedServers(engine.feed),
+    isNamedByPerson: createMentionedServers(engine.feed, questions.taskNow),
   });
 
   let made: Connections | null = null;

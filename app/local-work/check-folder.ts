@@ -32,7 +32,8 @@ export async function checkFolder(dir: string | null | undefined): Promise<Folde
   }
   try {
     // macOS grants access to protected folders per program. `ls` tests whether child processes, such as the engine, may read the folder.
-    if (process.platform === "darwin") await promisify(execFile)("/bin/ls", ["-A", dir], { timeout: 5_000 });
+    // It has no timeout, because it waits while macOS asks the person for permission.
+    if (process.platform === "darwin") await promisify(execFile)("/bin/ls", ["-A", dir]);
     else await readdir(dir);
   } catch (error) {
     const message = `Velmo cannot read this folder (${reason(error)}).`;

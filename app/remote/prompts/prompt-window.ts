@@ -1,9 +1,6 @@
 import { type BaseWindow, ipcMain, type WebContents } from "electron";
 import { openPrompt } from "../../window/prompt.ts";
 
-/** Timeout in ms. After it, the window closes without an answer. */
-export const PROMPT_TIMEOUT_MS = 600_000;
-
 type Prompt = {
   title: string;
   width: number;
@@ -23,7 +20,7 @@ type Prompt = {
 
 /**
  * Shows a small prompt window for secrets that must not enter a chat. Resolves with the page's answer, or with null if the window was
- * closed, timed out or couldn't be shown. Never rejects. The caller validates the answer and makes sure that only one prompt is open.
+ * closed or couldn't be shown. Never rejects. The caller validates the answer and makes sure that only one prompt is open.
  */
 export function askInWindow({ channel, parent, signal, ...prompt }: Prompt): Promise<unknown> {
   return new Promise((resolve) => {
@@ -34,12 +31,10 @@ export function askInWindow({ channel, parent, signal, ...prompt }: Prompt): Pro
       if (sender === webContents) finish(answer);
     };
     const closed = () => finish(null);
-    const timer = setTimeout(closed, PROMPT_TIMEOUT_MS);
     let open = true;
     function finish(answer: unknown) {
       if (!open) return;
       open = false;
-      clearTimeout(timer);
       ipcMain.removeListener(channel, answered);
       above?.removeListener("closed", closed);
       signal?.removeEventListener("abort", closed);

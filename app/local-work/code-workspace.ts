@@ -114,6 +114,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     isAllowedDirectory: (dir) => folders.isAllowedDirectory(dir),
     runnerOf: (dir) => runners.runnerOf(dir),
     reloadStatic: (dir) => runners.reloadStatic(dir),
+    refreshGit: (dir) => git.look(dir),
     async turnEnd(task, dir) {
       const { folder } = await turnEnd(task, dir);
       if (folder) git.look(folder);

@@ -48,6 +48,7 @@ function follow() {
     isAllowedDirectory: () => true,
     runnerOf: () => undefined,
     reloadStatic: () => {},
+    refreshGit: note("Git status"),
     turnEnd: note("turn end"),
     broadcast: () => {},
   });
@@ -137,7 +138,7 @@ test("a turn ends only once, whichever events the engine sends", async () => {
   ]);
 });
 
-test("after a stop, changes are listed but the app doesn't run, until the person continues", async () => {
+test("after a stop, changes and the Git status are read but the app doesn't run, until the person continues", async () => {
   at.status("busy");
   at.feed.turns.stopRequested("ses_1");
   at.toolCall("edit");
@@ -145,7 +146,7 @@ test("after a stop, changes are listed but the app doesn't run, until the person
   at.status("idle");
   await settled();
   expect(at.reminders()).toBe(0);
-  expect(at.notes).toEqual([`begin ses_1 ${DIR}`, "finish ses_1"]);
+  expect(at.notes).toEqual([`begin ses_1 ${DIR}`, "finish ses_1", `Git status ${DIR}`]);
   at.status("busy");
   at.status("idle");
   await settled();
@@ -157,7 +158,7 @@ test("a task ends with its engine, and the app doesn't run for an interrupted tu
   at.feed.stop();
   expect([at.tasks.statusOf("ses_1"), at.feed.turns.working()]).toEqual(["idle", []]);
   await settled();
-  expect(at.notes).toEqual([`begin ses_1 ${DIR}`, "finish ses_1"]);
+  expect(at.notes).toEqual([`begin ses_1 ${DIR}`, "finish ses_1", `Git status ${DIR}`]);
   at.status("busy");
   at.status("idle");
   await settled();

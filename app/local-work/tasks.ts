@@ -46,6 +46,8 @@ type Collaborators = {
   lastEditAt: Map<string, number>;
   runnerOf: (dir: string) => Pick<ProjectRunner, "noteEdit" | "live" | "state"> | undefined;
   reloadStatic: (dir: string) => void;
+  /** Reads the Git status of a folder in the background. */
+  refreshGit: (dir: string) => void;
   /** Runs and checks the app in the task's folder. */
   turnEnd: (sessionId: string, dir: string | null) => Promise<unknown>;
   broadcast: () => void;
@@ -100,6 +102,8 @@ export function createTasks(collaborators: Collaborators) {
     taskOf(id).request = null;
     showChanges(changes.finish(id));
     broadcast();
+    // Before the app runs, which may take minutes: the Git button shows the number of changed files.
+    if (folder) collaborators.refreshGit(folder);
     // Don't run the app if the engine's exit interrupted the turn.
     if (!folder || outcome === "interrupted") return;
     if (outcome === "stopped") console.log(`[velmo] task ${id} was stopped: skipping the end-of-turn run and build`);

@@ -240,7 +240,7 @@ export function LocalRunnerPreview({ folder, folderGone, workspace, working, pin
               onRunAnyway={() => runAs({ asInstalled: true })}
             />
           ) : unavailable ? (
-            <Message>{(here.project?.kind !== "unknown" && here.project?.reason) || "Nothing to preview here."}</Message>
+            <Message>{here.project?.reason || "Nothing to preview here."}</Message>
           ) : (
             <Message
               sign={<AppWindow />}

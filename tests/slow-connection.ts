@@ -10,6 +10,7 @@ import type { Page } from "playwright-core";
  */
 export async function slowConnection(page: Page, delay = 0, speed = Number.POSITIVE_INFINITY) {
   const held = new Map<string, Promise<void>>();
+  const failing = new Set<string>();
   let drop = () => {};
   let isCut = false;
   await page.routeWebSocket(/\/api$|\/\.velmo\/app/, (socket) => {
@@ -40,18 +41,23 @@ export async function slowConnection(page: Page, delay = 0, speed = Number.POSIT
     // The session protocol numbers calls in order; a response contains its call's number.
     let calls = 0;
     const waits = new Map<number, Promise<void>>();
+    const failed = new Set<number>();
     socket.onMessage((text) => {
       const [kind, call] = JSON.parse(String(text));
       if (kind === "push" || kind === "stream") {
         calls++;
-        for (const [method, until] of held) if (JSON.stringify(call).includes(`"${method}"`)) waits.set(calls, until);
+        const request = JSON.stringify(call);
+        for (const [method, until] of held) if (request.includes(`"${method}"`)) waits.set(calls, until);
+        for (const method of failing) if (request.includes(`"${method}"`) && failing.delete(method)) failed.add(calls);
       }
       toServer(text);
     });
     server.onMessage(async (text) => {
       const [kind, call] = JSON.parse(String(text));
-      if (kind === "resolve" || kind === "reject") await waits.get(call);
-      toPage(text);
+      const isResponse = kind === "resolve" || kind === "reject";
+      if (isResponse) await waits.get(call);
+      const fails = isResponse && failed.delete(call);
+      toPage(fails ? JSON.stringify(["reject", call, ["error", "Error", "The server failed."]]) : text);
     });
   });
   return {
@@ -65,6 +71,8 @@ export async function slowConnection(page: Page, delay = 0, speed = Number.POSIT
         isCut = false;
       };
     },
+    /** Lets the next call of a server method fail. */
+    failOnce: (method: string) => void failing.add(method),
     /** Delays the responses of a server method until the returned function is called. */
     hold(method: string): () => void {
       const { promise, resolve } = Promise.withResolvers<void>();

@@ -125,7 +125,10 @@ test("an application names missing answers, survives a reload and a lost connect
   }
   // A new window has no session storage.
   await page.evaluate(() => sessionStorage.clear());
+  line.failOnce("whoami");
   await page.reload();
+  await page.getByText("Could not load your account.").waitFor();
+  await button("Try again").click();
   await until(async () => expect(await page.locator("#apply-problem").inputValue()).toBe(KETTLE.problem));
   expect(await page.locator("#apply-stage").textContent()).toBe("Pre-seed");
   await page.locator("#apply-acceptedTerms").check();
@@ -255,8 +258,13 @@ test("an accepted founder's API key is shown once, works in the sample, and is r
   expect(await run("sh", "-c", curl)).toContain("Good morning");
   expect(await run(process.execPath, "-e", await sample("JavaScript"))).toContain("Good evening");
   await button("I've saved my key").click();
-  await page.getByText(`••••${secret.slice(-4)}`).waitFor();
+  const masked = page.getByText(`••••${secret.slice(-4)}`);
+  await masked.waitFor();
   expect(await page.getByText(secret).count()).toBe(0);
+  await page.getByRole("link", { name: "Overview", exact: true }).click();
+  await page.getByText("You're in").waitFor();
+  await masked.waitFor();
+  await page.getByRole("link", { name: "API", exact: true }).click();
 
   // The new key is created, but the response is lost.
   const before = (await meera.account.getStartupApiAccess()).key!.createdAt;

@@ -10,7 +10,7 @@ import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Button, Clock, Dialog, Notice, Pill } from "../ui/index.ts";
 import { STARTUP_API_DOCS_URL, STARTUP_API_PREVIEW_BASE_URL, STARTUP_MODELS_URL, startupsDocsUrl } from "./addresses.ts";
-import type { StartupDashboardData } from "./dashboard-data.ts";
+import { dashboardData, type StartupDashboardData } from "./dashboard-data.ts";
 import { Waiting } from "./founders-only.tsx";
 import { formatStartupDate } from "./labels.ts";
 import { describeKey } from "./overview.tsx";
@@ -188,6 +188,8 @@ function KeyCard({ access: { key }, checking }: { access: StartupApiAccess; chec
     try {
       const made = await api.generateStartupApiKey();
       apiAccess.update([], () => made.access);
+      // The overview shows the key, too.
+      dashboardData.update([], (data) => ({ ...data, access: made.access }));
       setSecret(made.secret);
       setAsks(false);
     } catch (failure) {

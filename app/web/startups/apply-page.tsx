@@ -48,7 +48,7 @@ export const StartupApplyPage = () => (
 
 function Application() {
   useDocumentTitle("Apply · Startups");
-  const { authenticatedApi: api, currentUser } = useAuthenticatedApi();
+  const { authenticatedApi: api, currentUser, userFailed, reloadUser } = useAuthenticatedApi();
   // Loaded once: later responses must not replace what the founder types.
   const [opened, setOpened] = useState<{ application: StartupRegistration | null } | null>(null);
   const [failure, setFailure] = useState("");
@@ -81,6 +81,10 @@ function Application() {
       ) : failure && !opened ? (
         <Notice tone="bad" action={<Button onClick={() => setAttempt(attempt + 1)}>Try again</Button>}>
           {failure}
+        </Notice>
+      ) : userFailed && !currentUser ? (
+        <Notice tone="bad" action={<Button onClick={reloadUser}>Try again</Button>}>
+          Could not load your account.
         </Notice>
       ) : (
         <Waiting />

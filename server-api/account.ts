@@ -165,7 +165,7 @@ export interface AccountApi extends RpcTarget {
   listFeaturedBlueprints(): MaybePromise<Blueprint[]>;
   /** Null if the blueprint belongs to another account. */
   getOwnBlueprint(id: string): MaybePromise<BlueprintOrigin | null>;
-  /** Deletes an own blueprint whose workspace was deleted. */
+  /** Deletes an own blueprint whose workspace was deleted, or where its author may no longer build. */
   deleteOrphanedBlueprint(id: string): MaybePromise<void>;
   listOwnBlueprints(): MaybePromise<OwnBlueprint[]>;
   listLibraryBlueprints(): MaybePromise<LibraryBlueprint[]>;

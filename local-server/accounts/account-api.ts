@@ -266,7 +266,7 @@ export class AccountTarget extends PageTarget implements AccountApi {
     return this.#services.blueprints.originOf(this.#me.id, id);
   }
   deleteOrphanedBlueprint(id: string) {
-    this.#services.blueprints.removeOrphaned(this.#me.id, id);
+    this.#services.blueprints.removeOwn(this.#me.id, id);
   }
   listOwnBlueprints() {
     return this.#services.blueprints.listOwn(this.#me.id);

@@ -35,6 +35,23 @@ test("a blueprint can be read by everyone with its link, deleted only by its aut
   expect(await server.connect().getBlueprint(id)).toBeNull();
 });
 
+test("an author who may no longer build in the workspace can still delete their blueprint", async () => {
+  const server = await serve();
+  const [ann, bob] = [(await server.signUp("Ann")).api, (await server.signUp("Bob")).api];
+  const workspace = (await ann.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await workspace.addCollaborator("Bob", "build");
+  const { id: workspaceId } = await workspace.getMetadata();
+  const shared = (await bob.openBrimlo(workspaceId)) as unknown as RpcStub<Workspace>;
+  const app = await writeApp(shared, "Counter", { "client.js": "document.body.append('one');" });
+  const id = await app.createBlueprint("Tally");
+  expect(await bob.getOwnBlueprint(id)).toEqual({ source: { type: "workspace", workspaceId } });
+
+  await workspace.setCollaboratorRole((await bob.whoami()).id, "use");
+  expect(await bob.getOwnBlueprint(id)).toEqual({ source: { type: "none" } });
+  await bob.deleteOrphanedBlueprint(id);
+  expect(await server.connect().getBlueprint(id)).toBeNull();
+});
+
 test("a featured blueprint is visible to everyone and describes its connections", async () => {
   const server = await serve({}, { openrouterKey: "key" });
   const [admin, ann] = [(await server.signUp("testadmin")).api, (await server.signUp("Ann")).api];

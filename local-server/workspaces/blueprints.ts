@@ -354,15 +354,16 @@ export function createBlueprints({ store, apps, bindings, brimlos, code, gatekee
         return { id, title, description, pinned: library.isPinned(accountId, id), lastUpdated: new Date(updated) };
       });
     },
-    /** Where the blueprint comes from. Null if it belongs to another account. */
+    /** The workspace that the blueprint comes from, if the author may still build there. Null if it belongs to another account. */
     originOf(accountId: string, id: unknown): BlueprintOrigin | null {
       if (!isOwn(accountId, String(id))) return null;
-      const row = find(id)!;
-      return { source: row.workspace_id ? { type: "workspace", workspaceId: row.workspace_id } : { type: "none" } };
+      const { workspace_id: workspaceId } = find(id)!;
+      const isOpen = workspaceId !== null && workspaces.mayBuild(accountId, workspaceId);
+      return { source: isOpen ? { type: "workspace", workspaceId } : { type: "none" } };
     },
-    /** Deletes a blueprint whose workspace was deleted. Only its author can. */
-    removeOrphaned(accountId: string, id: unknown) {
-      store.run("delete from blueprints where id = ? and account_id = ? and workspace_id is null", String(id), accountId);
+    /** Deletes a blueprint of this author, whether or not they may still build in its workspace. */
+    removeOwn(accountId: string, id: unknown) {
+      store.run("delete from blueprints where id = ? and account_id = ?", String(id), accountId);
     },
 
     /** Creates a workspace with an app from the blueprint and the chosen connections. Returns the workspace's id. */

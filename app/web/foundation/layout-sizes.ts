@@ -13,6 +13,9 @@ export const DEFAULT_CHAT_WIDTH = 420;
 export const chatWidthSetting = defineSetting("brimlos:tessaron:chatWidth", numberOrNull);
 export const previewMaximizedSetting = defineSetting("velmo:workspace-preview-maximized", oneOf("0", "1"));
 
+/** Width of the side panel of a local task. */
+export const taskPanelWidthSetting = defineSetting("velmo:task-panel-width", numberOrNull);
+
 /** Window event, fired after the stored sizes were cleared. Components that hold a size in their state reset it. */
 export const LAYOUT_RESET_EVENT = "velmo:layout-reset";
 
@@ -32,6 +35,7 @@ export const defaultChatWidth = (containerWidth: number) =>
 
 /** Resets all panel widths to their defaults, immediately and permanently. */
 export function resetStoredLayout(): void {
-  for (const size of [sidebarWidthSetting, sidebarCollapsedSetting, chatWidthSetting, previewMaximizedSetting]) size.set(null);
+  const sizes = [sidebarWidthSetting, sidebarCollapsedSetting, chatWidthSetting, previewMaximizedSetting, taskPanelWidthSetting];
+  for (const size of sizes) size.set(null);
   window.dispatchEvent(new Event(LAYOUT_RESET_EVENT));
 }

@@ -1,8 +1,6 @@
-import { useMemo, useRef, useState } from "react";
-import { MIN_CHAT_WIDTH } from "../../foundation/layout-sizes.ts";
-import { defineSetting, numberOrNull } from "../../foundation/setting.ts";
+import { useEffect, useMemo, useRef, useState } from "react";
+import { LAYOUT_RESET_EVENT, MIN_CHAT_WIDTH, taskPanelWidthSetting } from "../../foundation/layout-sizes.ts";
 
-const widthSetting = defineSetting("velmo:task-panel-width", numberOrNull);
 export const MIN_TASK_PANEL_WIDTH = 360;
 export const MAX_TASK_PANEL_WIDTH = 1600;
 
@@ -24,7 +22,7 @@ const USUAL_SHARE = 0.46;
  */
 export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number | null) {
   // The chosen width is stored unclamped, so that it is restored when the window grows again.
-  const [chosen, setChosen] = useState(widthSetting.get);
+  const [chosen, setChosen] = useState(taskPanelWidthSetting.get);
   const [row, setRow] = useState(innerWidth);
   const width = clampTaskPanelWidth(chosen ?? row * USUAL_SHARE, row);
   const latest = useRef({ width, rowWidth, rowRight });
@@ -38,7 +36,7 @@ export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number
       setChosen(next);
       measure();
     };
-    const store = () => widthSetting.set(latest.current.width);
+    const store = () => taskPanelWidthSetting.set(latest.current.width);
     return {
       measure,
       /** Resizes the panel so that its edge follows the pointer. */
@@ -50,10 +48,15 @@ export function useTaskPanelWidth(rowWidth: () => number, rowRight: () => number
         store();
       },
       reset() {
-        widthSetting.set(null);
+        taskPanelWidthSetting.set(null);
         setChosen(null);
       },
     };
+  }, []);
+  useEffect(() => {
+    const reset = () => setChosen(null);
+    window.addEventListener(LAYOUT_RESET_EVENT, reset);
+    return () => window.removeEventListener(LAYOUT_RESET_EVENT, reset);
   }, []);
   return { width, over: row < MIN_CHAT_WIDTH + MIN_TASK_PANEL_WIDTH, ...controls };
 }

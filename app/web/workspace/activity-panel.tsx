@@ -1,6 +1,7 @@
 import { RpcStub } from "capnweb";
 import { useState } from "react";
 import type { ActionRecord } from "../../../server-api/index.ts";
+import { formatTimeAgo } from "../../common/amounts.ts";
 import { pluralize } from "../../common/pluralize.ts";
 import { HookToggle } from "../connections/hooks.tsx";
 import { ActionQuestion } from "../conversation/action-decisions.tsx";
@@ -67,6 +68,13 @@ function dayGroupLabel(time: Date): string {
   if (days === 0) return "Today";
   return days === 1 ? "Yesterday" : time.toLocaleDateString(undefined, { dateStyle: "long" });
 }
+/** Text colour of a status in the history, by its label. All others are neutral. */
+const STATUS_COLOURS: Readonly<Record<string, string>> = {
+  Approved: "text-good",
+  Enabled: "text-good",
+  Denied: "text-bad",
+  Interrupted: "text-bad",
+};
 function historyStatusOf(record: ActionRecord): string {
   const { type, state, hookId, enabled } = record;
   if (type === "observation") return "Observed";
@@ -125,7 +133,8 @@ export function ActivityPanel({ overseer, activity: { records, failed, retry }, 
           )}
           <ul className="grid gap-3">
             {waiting.map((action) => (
-              <li key={action.id}>
+              <li key={action.id} className="grid gap-1">
+                <p className="text-small text-ink-soft">Requested {formatTimeAgo(action.createdAt)}</p>
                 <ActionQuestion overseer={overseer} action={action} />
               </li>
             ))}
@@ -182,7 +191,8 @@ function History({ overseer, records }: { overseer: WorkspaceStub; records: read
       )}
       {[...days].map(([day, items]) => (
         <section key={day} aria-label={day} className="mt-4">
-          <SectionLabel>{day}</SectionLabel>
+          {/* The negative offsets cover the padding of the scrolling panel. */}
+          <SectionLabel className="sticky -top-4 z-1 -mx-4 bg-sunken px-[25px]">{day}</SectionLabel>
           <ul>
             {items.map((record) => (
               <li key={record.id}>
@@ -206,6 +216,7 @@ type RowProps = { overseer: WorkspaceStub; record: ActionRecord; open: boolean; 
 function HistoryRow({ overseer, record, open, onToggle }: RowProps) {
   const { type, description, resourceTitle, resourceUrl, resolvedBy, hookId, enabled = false } = record;
   const time = timeOf(record);
+  const status = historyStatusOf(record);
   return (
     <>
       <button
@@ -221,7 +232,7 @@ function HistoryRow({ overseer, record, open, onToggle }: RowProps) {
           <span className="truncate">{description.title}</span>
           <span className="truncate text-small text-ink-soft">{resourceTitle}</span>
         </span>
-        <span className="flex-none text-small text-ink-soft">{historyStatusOf(record)}</span>
+        <span className={`flex-none text-small ${STATUS_COLOURS[status] ?? "text-ink-soft"}`}>{status}</span>
       </button>
       {open && (
         <div className="mb-2 ml-19 grid gap-1.5">

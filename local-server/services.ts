@@ -246,6 +246,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     houseRules: () => settings().instanceInstructions,
     saveDraft: code.finalizeDraft,
     tellWritten: entries.tellWritten,
+    addCost: workspaces.addCost,
   });
   const sites = createSites({
     store,

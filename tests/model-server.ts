@@ -24,6 +24,8 @@ export type Turn = {
   breaksOff?: boolean;
   /** The number of tokens in the chat, as the model reports it. */
   tokens?: number;
+  /** The cost in US dollars, as some providers report it. */
+  cost?: number;
   /** Responds with this error of the model's provider instead. */
   fails?: { status: number; body: string; type?: string; retryAfter?: number };
 };
@@ -196,10 +198,11 @@ export async function startModel() {
 
 export type ModelServer = Awaited<ReturnType<typeof startModelServer>>;
 
-const usageOf = ({ tokens = 120 }: Turn) => ({
+const usageOf = ({ tokens = 120, cost }: Turn) => ({
   prompt_tokens: tokens - 20,
   completion_tokens: 20,
   total_tokens: tokens,
+  ...(cost !== undefined && { cost }),
 });
 
 /** Whether the message is the workspace's state, which the server appends to each request. */

@@ -40,9 +40,13 @@ type Collaborators = {
   saveDraft: (workspaceId: string, chatId: number) => void;
   /** Adds an entry to the chat for changes that a step made to app data. */
   tellWritten: (turn: Turn) => void;
+  /** Adds to the workspace's total cost, in US dollars. */
+  addCost: (workspaceId: string, cost: number) => void;
 };
-/** A task of an agent in a chat. Only one runs per chat. It stops with the turn's signal and reports used tokens to `spent`. */
-type Work = (turn: Turn, spent: (tokens: number) => void) => Promise<void>;
+/** What a model call used. The cost is in US dollars, and undefined if the provider doesn't report it. */
+type Usage = { tokens: number; cost: number | undefined };
+/** A task of an agent in a chat. Only one runs per chat. It stops with the turn's signal and reports its usage to `spent`. */
+type Work = (turn: Turn, spent: (usage: Usage) => void) => Promise<void>;
 
 const NOT_ALLOWED_NOW =
   "This answer broke off, because whoever asked for it may no longer change this workspace. Ask again if it should go on.";
@@ -75,6 +79,7 @@ export function createChatAgent({
   houseRules,
   saveDraft,
   tellWritten,
+  addCost,
 }: Collaborators) {
   const working = new Map<string, { accountId: string; stop: AbortController; done: Promise<void> }>();
 
@@ -134,7 +139,7 @@ export function createChatAgent({
     const toolCalls: AgentToolCall[] = [];
     try {
       const body = { model: author.id, messages, tools: tools.definitions(mode) };
-      const { requests, tokens, isCutOff } = await askModel(ai, accountId, body, signal, {
+      const { requests, tokens, cost, isCutOff } = await askModel(ai, accountId, body, signal, {
         text(delta) {
           message += delta;
           tell({ type: "textDelta", delta });
@@ -160,7 +165,7 @@ export function createChatAgent({
       if (!message.trim() && !toolCalls.length) throw new PublicError("The model gave no answer. Try again.");
       if (isCutOff && !toolCalls.length)
         throw new PublicError("The answer became too long for the model and broke off here. Say “go on” to have the rest.");
-      return { tokens, goesOn: toolCalls.some(({ toolName }) => toolName !== "suggestNext") };
+      return { tokens, cost, goesOn: toolCalls.some(({ toolName }) => toolName !== "suggestNext") };
     } finally {
       live.end();
       if (message.trim() || toolCalls.length) {
@@ -197,7 +202,7 @@ export function createChatAgent({
         const done = await step({ ...turn, read }, mode, messages).catch((error) => {
           if (!(error instanceof TooLong) || extent === BRIEF) throw error;
         });
-        spent(done?.tokens ?? 0);
+        if (done) spent(done);
         if (done && (!done.goesOn || signal.aborted)) return;
         const isLong = !done || done.tokens > MAX_TOKENS;
         if (isLong && lastRequestStart(turn) !== null) await sumUp(turn, spent);
@@ -224,11 +229,11 @@ export function createChatAgent({
         const messages = [...buildModelContext(chats, attachments, turn, extent), { role: "user", content: SUM_UP }];
         return askModel(ai, accountId, { model: author.id, messages }, signal, { busy });
       };
-      const { said, tokens } = await ask(FULL).catch((error) => {
+      const { said, tokens, cost } = await ask(FULL).catch((error) => {
         if (error instanceof TooLong) return ask(BRIEF);
         throw error;
       });
-      spent(tokens);
+      spent({ tokens, cost });
       if (!said.trim()) throw new PublicError("The model gave no summary. Try again.");
       chats.summarise(workspaceId, chatId, to, said.trim());
     } finally {
@@ -261,10 +266,11 @@ export function createChatAgent({
     chats.beginTurn(workspaceId, chatId, author);
     let status = "completed";
     let problem: string | null = null;
-    let tokens = 0;
+    const total: Usage = { tokens: 0, cost: undefined };
     try {
-      await task(turn, (count) => {
-        tokens += count;
+      await task(turn, ({ tokens, cost }) => {
+        total.tokens += tokens;
+        if (cost !== undefined) total.cost = (total.cost ?? 0) + cost;
       });
       if (signal.aborted) status = "cancelled";
     } catch (error) {
@@ -277,7 +283,8 @@ export function createChatAgent({
       }
     } finally {
       if (typeof signal.reason === "string") chats.append(workspaceId, chatId, author, { type: "error", message: signal.reason });
-      chats.endTurn(workspaceId, chatId, tokens);
+      if (total.cost !== undefined) addCost(workspaceId, total.cost);
+      chats.endTurn(workspaceId, chatId, total.tokens, total.cost);
       runs.end(accountId, { ...run, status, error: problem });
     }
   }

@@ -34,6 +34,8 @@ type ChatRow = {
   revision: number;
   rewound_from: number | null;
   tokens: number;
+  /** In US dollars. Null if no provider has reported a cost. */
+  cost: number | null;
 };
 type MessageRow = { sequence: number; time: number; author: string; body: string };
 type Without<Entry, Key extends string> = Entry extends unknown ? Omit<Entry, Key> : never;
@@ -101,6 +103,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
   store.addColumn("running_turns", "said", "text not null default ''");
   store.addColumn("chats", "agent_id", "text");
   store.addColumn("chats", "spawner_name", "text");
+  store.addColumn("chats", "cost", "real");
   store.addColumn("deleted_chats", "title", "text");
   store.addColumn("deleted_chats", "content", "blob");
   store.addColumn("deleted_chats", "base", "integer");
@@ -146,6 +149,7 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
       ...(compactedTo !== undefined && { compactedTo }),
       ...(row.rewound_from !== null && { historyRevision: row.revision, rewoundFrom: row.rewound_from }),
       ...(row.tokens && { totalTokens: row.tokens }),
+      ...(row.cost !== null && { totalCost: row.cost }),
       ...(row.spawner_name && { spawnerName: row.spawner_name }),
     };
   }
@@ -613,12 +617,13 @@ export function createChats(store: Store, attachments: Attachments, code: CodeSt
     },
     verified: (workspaceId: string, chatId: number, requestId: string) =>
       turns.get(turnKey(workspaceId, chatId))?.verified(requestId),
-    endTurn(workspaceId: string, chatId: number, tokens: number) {
+    endTurn(workspaceId: string, chatId: number, tokens: number, cost: number | undefined) {
       turns.delete(turnKey(workspaceId, chatId));
       store.run("delete from running_turns where workspace_id = ? and chat_id = ?", workspaceId, chatId);
       const changed = store.run(
-        "update chats set tokens = tokens + ? where workspace_id = ? and id = ?",
+        "update chats set tokens = tokens + ?1, cost = coalesce(cost + ?2, cost, ?2) where workspace_id = ?3 and id = ?4",
         tokens,
+        cost ?? null,
         workspaceId,
         chatId,
       );

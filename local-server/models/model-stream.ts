@@ -27,7 +27,8 @@ export type Chunk = {
       tool_calls?: null | { index?: number; id?: string; function?: { name?: string; arguments?: string } }[];
     };
   }[];
-  usage?: { prompt_tokens?: number; completion_tokens?: number; total_tokens?: number };
+  /** `cost` is in US dollars. Few providers report it. */
+  usage?: { prompt_tokens?: number; completion_tokens?: number; total_tokens?: number; cost?: number };
 };
 
 /** The cause of errors whose message comes from the provider. */
@@ -63,7 +64,8 @@ type Asked = [ai: Ai, accountId: string, body: Record<string, unknown>, signal: 
 
 /**
  * Calls the model at the account's cost, and streams the answer to the listener. Retries if the provider is busy. Resolves with the whole
- * text, the tool calls, the used tokens, and whether the answer was truncated at the model's output limit.
+ * text, the tool calls, the used tokens, the cost if the provider reports it, and whether the answer was truncated at the model's output
+ * limit.
  */
 export async function askModel(...asked: Asked) {
   const [, , , signal, { busy } = {}] = asked;
@@ -113,6 +115,7 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
   const open = new Map<number, ToolRequest & { givenId: string }>();
   let said = "";
   let tokens = 0;
+  let cost: number | undefined;
   let isCutOff = false;
   let length = 0;
   for await (const { error, choices, usage } of events(response)) {
@@ -123,6 +126,7 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
     const steps = tool_calls ?? [];
     const thought = reasoning ?? reasoning_content;
     tokens = usage?.total_tokens ?? tokens;
+    if (typeof usage?.cost === "number") cost = usage.cost;
     isCutOff ||= choices?.[0]?.finish_reason === "length";
     for (const piece of [content, thought, ...steps.map((call) => call.function?.arguments)]) length += piece?.length ?? 0;
     if (length > LONGEST_ANSWER)
@@ -146,7 +150,7 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
       }
     }
   }
-  return { said, requests, tokens, isCutOff };
+  return { said, requests, tokens, cost, isCutOff };
 }
 
 /** Parses the JSON records of a server-sent event stream. */

@@ -169,6 +169,29 @@ test("a gateway is called with the model's own name, and the quick model writes 
   expect(await api.getQuickModel()).toBeNull();
 });
 
+test("costs that the provider reports are added up, for a chat and for its workspace", async () => {
+  const { model, api } = await withModel();
+  const workspace = await api.newBrimlo();
+  const costs = async () => {
+    await idle(workspace);
+    return [(await workspace.listChats())[0]?.totalCost, (await api.listBrimlos())[0]?.totalCost];
+  };
+  model.say({ text: "Rye." });
+  const chat = await workspace.newChat("Which flour?", "velmo/pro");
+  expect(await costs()).toEqual([undefined, undefined]);
+  model.say(
+    { calls: [{ name: "createBrimlo", args: { title: "Flours" } }], cost: 0.25 },
+    { text: "Here they are.", cost: 0.5 },
+    { text: "Spelt." },
+  );
+  await workspace.sendChatMessage(chat, "List them all", "velmo/pro");
+  expect(await costs()).toEqual([0.75, 0.75]);
+  await workspace.sendChatMessage(chat, "And the best?", "velmo/pro");
+  expect(await costs()).toEqual([0.75, 0.75]);
+  await workspace.deleteChat(chat);
+  expect(await costs()).toEqual([undefined, 0.75]);
+});
+
 test("requests can't buy extras that the number of tokens doesn't show", async () => {
   const { model, api, call } = await withModel();
   const tool = { type: "function", function: { name: "add", parameters: {} } };

@@ -14,6 +14,8 @@ type Row = {
   pinned: number;
   created: number;
   last_active: number;
+  /** In US dollars. Null if no provider has reported a cost. */
+  cost: number | null;
   owner_name: string;
   owner_username: string | null;
   /** Null for the owner. */
@@ -31,7 +33,7 @@ type MetadataListener = RpcStub<(metadata: BrimloMetadata | null) => void>;
 
 const DAY = 24 * 60 * 60_000;
 /** SQL: all workspaces that an account can access, with its role. */
-const REACHED = `select workspaces.id, workspaces.account_id, title, workspaces.created, last_active, used,
+const REACHED = `select workspaces.id, workspaces.account_id, title, workspaces.created, last_active, used, workspaces.cost,
     accounts.name as owner_name, accounts.username as owner_username, private_workspaces.workspace_id is not null as private,
     members.role, coalesce(members.pinned, workspaces.pinned) as pinned,
     (select min(id) from brimlos where workspace_id = workspaces.id and chat_id is null) as default_app
@@ -46,6 +48,7 @@ const summary = (row: Row): BrimloSummary => ({
   pinned: row.pinned === 1,
   lastActive: new Date(row.last_active),
   created: new Date(row.created),
+  ...(row.cost !== null && { totalCost: row.cost }),
   ...(row.role && {
     role: row.role,
     owner: { id: row.account_id, name: row.owner_name, ...(row.owner_username && { username: row.owner_username }) },
@@ -73,6 +76,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
     created integer not null,
     last_active integer not null
   )`);
+  store.addColumn("workspaces", "cost", "real");
   store.define("create table if not exists removed_workspaces (id text primary key)");
   const sharing = createSharing(store, rolesChanged);
   store.define(`create table if not exists dismissed_workspaces (
@@ -170,6 +174,8 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       return id;
     },
     admits: (accountId: string, id: string): boolean => reach(accountId, id) !== undefined,
+    /** Whether the person may build, and has proved access to the workspace's connections. */
+    mayBuild: (accountId: string, id: string): boolean => accessOf(accountId, id) === "build",
     /** Whether the person was invited to build, even if they must still prove access to the workspace's connections. */
     invitesToBuild(accountId: string, id: string): boolean {
       const row = store.get<Row>(`${REACHED} and workspaces.id = ?2`, accountId, id);
@@ -260,6 +266,10 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       const wish =
         "select title from chats where workspace_id = ?2 and (select count(*) from brimlos where workspace_id = ?2) = 1 order by id limit 1";
       if (store.run(`update workspaces set title = ?1 where id = ?2 and title = (${wish})`, made, id)) changed(id);
+    },
+    /** Adds the cost of an answer in US dollars. The total also includes chats that were deleted later. */
+    addCost(id: string, cost: number) {
+      store.run("update workspaces set cost = coalesce(cost, 0) + ? where id = ?", cost, id);
     },
     /** Updates the last activity, at most once a minute. */
     worked(id: string) {

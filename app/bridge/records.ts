@@ -169,6 +169,8 @@ export type ServerView = {
   port: number;
   username: string;
   role: "dev" | "staging" | "production";
+  /** The role is a guess: the person hasn't chosen one. */
+  roleUnsaid?: true;
   defaultDir: string | null;
   auth: Record<string, unknown>;
   askBeforeChanges: boolean;

@@ -114,6 +114,13 @@ test("a valid key in the SSH agent replaces the password, and is remembered for 
   expect([getPassword.mock.calls.length, server().auth]).toEqual([0, { type: "auto" }]);
 });
 
+test("without any key, the error names the places that were searched", async () => {
+  const { get } = connect("keys", { auth: { type: "agent" } });
+  await expect(get()).rejects.toThrow("No SSH agent is running on this computer and there is no key in your .ssh folder.");
+  vi.stubEnv("SSH_AUTH_SOCK", await startAgent());
+  await expect(get()).rejects.toThrow("Your SSH agent holds no key and there is no key in your .ssh folder.");
+});
+
 test("five rejected keys need one connection, and the correct password still works", async () => {
   const names = ["id_ed25519", "id_ecdsa", "id_rsa", "one", "two"];
   for (const name of names) newKey(name);

@@ -70,6 +70,7 @@ test.runIf(NETWORK_ADDRESS)(
       await page.getByText("It is ready to review.").first().waitFor({ timeout: 60_000 });
       // The person sees the changed page, visitors the old one.
       await until(async () => expect(await state()).toMatchObject({ status: 200, staging: { liveDir: root }, stages: false }));
+      await button("Stop staging").waitFor();
       await until(async () => {
         const pages = await app.pagesOf("velmo-remote-preview");
         const texts = await Promise.all(pages.map((shown) => shown.locator("body").innerText()));

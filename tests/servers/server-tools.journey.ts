@@ -54,6 +54,10 @@ test("connecting asks once and reports what is on the server; an unreachable ser
 
   put("domains/shop.example/public_html/Blog/index.php", "");
   put("domains/shop.example/public_html/.env", "SHOP_TOKEN=abcdefgh");
+  const settings = join(lab.home("words"), "../../etc/nginx/conf.d/shop.conf");
+  mkdirSync(dirname(settings), { recursive: true });
+  writeFileSync(settings, "location / {\n  proxy_pass http://me:abcdefgh@127.0.0.1:3000/?key=abcdefgh;\n}\n");
+  onTestFinished(() => rmSync(settings));
   const words = `Please use \`ssh -p ${lab.port} words@127.0.0.1\`.`;
   const { text, isError } = await connect(words);
   expect([isError, person.mock.calls.length]).toEqual([undefined, 2]);
@@ -61,6 +65,7 @@ test("connecting asks once and reports what is on the server; an unreachable ser
   expect(text.indexOf(BANNER)).toBeLessThan(text.indexOf("signed in as: "));
   expect(text).toContain("https://blog.shop.example  (a folder in domains/shop.example/public_html/, probably that subdomain)");
   expect(text).toMatch(/has:.* \.env/);
+  expect(text).toContain("  proxy_pass http://***@127.0.0.1:3000/\n");
   expect(text).not.toContain("abcdefgh");
 
   expect((await connect(words)).text).toMatch(/^127\.0\.0\.1 \(.*\) is already set up \(production\)/);
@@ -77,7 +82,7 @@ test("connecting asks once and reports what is on the server; an unreachable ser
   );
   const known = await call("hosts", { host: "127.0.0.1" });
   expect(known.text).toContain("What Velmo learned about it, just now");
-  expect(context.get(store.list()[0]!.id)?.version).toBe(2);
+  expect(context.get(store.list()[0]!.id)?.version).toBe(3);
 });
 
 test("after an attempt with a wrong port, the right port is used under the same name", async () => {

@@ -4,6 +4,7 @@ import { browserUserAgent } from "../../browser/addresses.ts";
 import { askToLeave, askToRepeat } from "../../browser/navigation-prompts.ts";
 import { useOutsideProxy } from "../../browser/outside-proxy.ts";
 import { serverSitePartition, serverTunnelPartition } from "../../browser/partitions.ts";
+import { persistSessionCookies } from "../../browser/session-cookies.ts";
 import type { Questions } from "../../questions/set-up.ts";
 import { createKnownSites } from "../../remote/agent-tools/known-sites.ts";
 import type { AgentPreview } from "../../remote/agent-tools/set-up.ts";
@@ -116,6 +117,10 @@ export function setUpLiveSites({ windows, servers, questions, hosts, openFromPre
     panel,
     actIn,
     deployAction: actions.deployAction,
+    /** Call when quitting: persists the logins that sites limit to the browser session. */
+    async persistLogins() {
+      for (const partition of prepared) await persistSessionCookies(session.fromPartition(partition));
+    },
     /** Closes all pages before the browsing data is cleared. Returns a function that loads them again. */
     unload() {
       // Clearing may start a partition's browser, which must have the proxy.

@@ -126,7 +126,9 @@ for file in /etc/nginx/sites-enabled/* /etc/nginx/conf.d/*.conf /etc/apache2/sit
   /usr/local/lsws/conf/vhosts/*/vhost.conf; do
   [ -f "$file" ] && [ -r "$file" ] || continue
   echo "$file:"
-  grep -iE '^[[:space:]]*(server_name|root|proxy_pass|listen|ServerName|DocumentRoot|ProxyPass|vhRoot|docRoot)[[:space:]]' "$file" | head -n 8 | mask
+  # `mask` would take "proxy_pass" for a password.
+  grep -iE '^[[:space:]]*(server_name|root|proxy_pass|listen|ServerName|DocumentRoot|ProxyPass|vhRoot|docRoot)[[:space:]]' "$file" |
+    head -n 8 | bare_urls | sed 's/[?].*//' | cut -c1-220
 done | head -n 60
 for file in "$HOME/.htaccess" "$HOME/public_html/.htaccess"; do
   [ -r "$file" ] && echo "$file: present ($(wc -l <"$file" | tr -d ' ') lines)"

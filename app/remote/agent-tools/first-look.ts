@@ -7,7 +7,7 @@ import type { ServerAccess } from "./server-access.ts";
 import { type Account, hasShell } from "./shell-script.ts";
 
 /** Version of the script. Increase it when the script collects more: older cached results are then refreshed. */
-const AUDIT_VERSION = 2;
+const AUDIT_VERSION = 3;
 const AUDIT_TIMEOUT_MS = 45_000;
 const MAX_AUDIT_CHARS = 14_000;
 

@@ -168,7 +168,9 @@ function judge(commands: ShellCommand[], workspace: string, cwd: string): Decisi
     const plain = command.words.map(({ text }) => text);
     const [name = "", ...rest] = plain;
     const part = plain.join(" ");
-    if (!writesNoFile(command)) return ask(`It reads or writes a file through a redirect (${part}).`);
+    if (!writesNoFile(command)) {
+      return ask(`It reads or writes a file through a redirect (${[part, ...command.redirections].join(" ")}).`);
+    }
     const pattern = command.words.find((word) => word.pattern);
     if (pattern) return ask(`Velmo cannot tell from the text which files “${pattern.text}” stands for.`);
 

@@ -60,7 +60,8 @@ export async function search(session: Account, place: string, pattern: string, {
   const script = `{ if command -v rg >/dev/null 2>&1; then
   rg --null --line-number --with-filename --no-heading --color never --max-count 20 --max-columns 300 --glob '!node_modules' --glob '!.git' -e "$2" -- "$1"
 else
-  grep -ZrHnIE --exclude-dir=.git --exclude-dir=node_modules -m 20 -e "$2" -- "$1"
+  # On macOS and FreeBSD, -Z searches compressed files instead.
+  grep --null -rHnIE --exclude-dir=.git --exclude-dir=node_modules -m 20 -e "$2" -- "$1"
 fi; echo "status:$?" >&2; } | head -n ${maxLines}`;
   const options = { timeoutMs: 60_000, maxBytes: 400_000, signal: currentSignal() };
   const { text, error, code } = await runScript(session, script, [place, pattern], options);

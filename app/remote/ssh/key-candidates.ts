@@ -70,3 +70,13 @@ export function describeAgent(agent: AgentDescription | null): string {
   const names = comments.length ? ` (${comments.join(", ")})` : "";
   return `SSH agent: holds ${pluralize(count, "key")}${names}, none accepted by the server`;
 }
+
+/** Error text for a sign-in without any key: names the places that were searched. */
+export function noKeyText(agent: AgentDescription | null): string {
+  const [found, add] = !agent
+    ? ["No SSH agent is running on this computer", "Start an agent and add your key"]
+    : agent.ok
+      ? ["Your SSH agent holds no key", "Add your key to the agent"]
+      : ["Your SSH agent could not be reached", "Start the agent again and add your key"];
+  return `${found} and there is no key in your .ssh folder. ${add} (ssh-add), choose a key file for this server, or sign in with a password.`;
+}

@@ -11,6 +11,7 @@ import {
   findKeyCandidates,
   isLocked,
   type KeyCandidates,
+  noKeyText,
   type SavedKeys,
 } from "./key-candidates.ts";
 import type { OfferedKey } from "./offered-key.ts";
@@ -214,11 +215,7 @@ export function createSignIn(options: SignInOptions) {
       }
       const { keys, notes, agent } = ways;
       if (isPassword && !keys.length) return enterWithPassword(plain, nothingSent, []);
-      if (auth.type === "agent" && !agent && !keys.length) {
-        throw new ConnectionError(
-          "No SSH agent is running on this computer and there is no key in your .ssh folder. Start an agent and add your key (ssh-add), choose a key file for this server, or sign in with a password.",
-        );
-      }
+      if (auth.type === "agent" && !keys.length) throw new ConnectionError(noKeyText(agent));
 
       let tried: Tried;
       try {

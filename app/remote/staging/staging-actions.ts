@@ -292,6 +292,8 @@ export function createStagingActions({ store, staging, audit, askOneAtATime, pag
     record(host, "deploy", { files: made, ...(!done.ok && { error: done.error }) });
     if (!done.ok) return warn("The deploy did not finish", done.error);
     await endIfDone(host);
+    // The Preview may show the live site, whose server may still have the old pages in its cache.
+    pages.filesChanged(host);
     const saved = `The replaced live versions are saved in ${done.backup}.tar on the server; “Undo deploy” puts them back.`;
     const later = done.later.length
       ? `Written in the copy since the changes were listed, so not live yet: ${formatFileNames(done.later)}.`

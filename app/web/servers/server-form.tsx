@@ -12,7 +12,10 @@ const VISITED = [
 ] as const;
 
 type Auth = { type: "auto" | "agent" | "key" | "password"; keyPath?: string };
-export type Profile = Pick<ServerView, "name" | "host" | "port" | "username" | "defaultDir" | "askBeforeChanges"> & {
+export type Profile = Pick<
+  ServerView,
+  "name" | "host" | "port" | "username" | "defaultDir" | "askBeforeChanges" | "roleUnsaid"
+> & {
   auth: Auth;
   /** Null until the person chooses. It decides whether the live website is protected by a staging copy. */
   role: ServerView["role"] | null;
@@ -28,16 +31,20 @@ const NEW_SERVER: Profile = {
   askBeforeChanges: false,
 };
 /** The fields of a server that are saved. The shell computes the others. */
-export const profileOf = ({ name, host, port, username, role, defaultDir, askBeforeChanges, auth }: ServerView): Profile => ({
-  name,
-  host,
-  port,
-  username,
-  role,
-  defaultDir,
-  askBeforeChanges,
-  auth: auth as Auth,
-});
+export const profileOf = (server: ServerView): Profile => {
+  const { name, host, port, username, role, roleUnsaid, defaultDir, askBeforeChanges, auth } = server;
+  return {
+    name,
+    host,
+    port,
+    username,
+    role,
+    ...(roleUnsaid && { roleUnsaid }),
+    defaultDir,
+    askBeforeChanges,
+    auth: auth as Auth,
+  };
+};
 
 const connectsOtherwise = (before: Profile, after: Profile) =>
   (["host", "port", "username"] as const).some((field) => before[field] !== after[field]) ||
@@ -71,6 +78,11 @@ export function ServerForm({ remote, server, onClose, onSaved }: Props) {
   const [error, setError] = useState<string | null>(null);
   function set(change: Partial<Profile>) {
     setProfile((before) => ({ ...before, ...change }));
+    setError(null);
+  }
+  function setRole(role: Profile["role"]) {
+    const { roleUnsaid: _unsaid, ...said } = profile;
+    setProfile({ ...said, role });
     setError(null);
   }
   const pickKey = async () => {
@@ -144,9 +156,9 @@ export function ServerForm({ remote, server, onClose, onSaved }: Props) {
         >
           <SegmentedControl
             label="Do people visit a website on it?"
-            value={profile.role}
+            value={profile.roleUnsaid ? null : profile.role}
             options={VISITED}
-            onChange={(role) => set({ role })}
+            onChange={setRole}
           />
         </Field>
         <Field label="Address" hint="A host name or IP address.">

@@ -46,7 +46,7 @@ function LivePreviewToolbar({ site, pin }: { site: RemotePreviewState; pin: Pinn
       Undo deploy
     </Button>
   );
-  const stop = stages && (
+  const stop = (staging || stages) && (
     <Button size="small" variant="quiet" {...stagingButton("unstage")}>
       Stop staging
     </Button>

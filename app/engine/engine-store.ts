@@ -7,12 +7,15 @@ import { promisify } from "node:util";
 import { sha256 } from "../common/sha256.ts";
 import { hasMuchFreeSpace } from "../common/sqlite-free-space.ts";
 
+/** Returns a file name for the account of a session token. It stays the same when the account signs in again. */
+export const accountKey = (token: string) => sha256(token.split(":", 1)[0] ?? "").slice(0, 24);
+
 /**
  * Returns the folder for the account's tasks. The first account uses the folder in which earlier versions stored all tasks; each other
  * account has its own folder in `agent-stores`.
  */
 export function engineStore(dataFolder: string, token: string): string {
-  const account = sha256(token.split(":", 1)[0] ?? "").slice(0, 24);
+  const account = accountKey(token);
   const first = join(dataFolder, "agent-store");
   const owner = join(first, "account");
   if (!existsSync(owner)) {

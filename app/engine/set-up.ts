@@ -91,14 +91,16 @@ export function setUpEngine(collaborators: Collaborators) {
   engine.events.once("started", () => void killOnExit());
 
   let codeAgentToken = "";
-  engine.events.on("started", ({ token }) => {
-    codeAgentToken = token;
-  });
-  watchCodeRuns({
+  const runReports = watchCodeRuns({
     address: `${appUrl}/api/agent-runs`,
     token: () => codeAgentToken,
+    file: join(dataFolder, "unconfirmed-run-reports.json"),
     turns: supervised.feed.turns,
     onError: (error) => console.warn("[velmo] could not report an engine run:", error.message),
+  });
+  engine.events.on("started", ({ token }) => {
+    codeAgentToken = token;
+    runReports.sendUnconfirmed();
   });
 
   return {

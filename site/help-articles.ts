@@ -25,7 +25,7 @@ export const HELP: Category[] = [
         id: "share-chat",
         label: "Share a chat",
         heading: "Share a chat as a read-only link",
-        body: html`<p>Did somebody send you a link to a chat? Open it to read, signed in or not. You see the chat as it was when it was shared: later messages aren’t included, and neither are attachments.</p><p>A very long chat is shared without its earliest messages. The page says so at the top.</p>`,
+        body: html`<ol><li>Open the chat in its workspace, and press “Share a copy” above it.</li><li>Press “Create link”, then “Copy link”.</li></ol><p>Everybody with the link can read the chat. To end that, press “Share a copy” again, then “Turn off link”.</p><p>Did somebody send you a link to a chat? Open it to read, signed in or not. You see the chat as it was when it was shared: later messages aren’t included, and neither are attachments.</p><p>A very long chat is shared without its earliest messages. The page says so at the top.</p>`,
       },
       {
         id: "temporary-chats",

@@ -1,6 +1,7 @@
 import { request as httpRequest, type IncomingMessage } from "node:http";
 import { request as httpsRequest } from "node:https";
 import { pipeline, type Readable, Transform } from "node:stream";
+import { FORWARDED_REQUEST_FIELDS } from "../../app/common/model-request-fields.ts";
 import type { Model, ProviderIncident } from "../../server-api/index.ts";
 import { publicOnly } from "../public-address.ts";
 import { PublicError } from "../public-error.ts";
@@ -33,18 +34,9 @@ export type Allowance = {
 };
 export type Completion = Readable & Pick<IncomingMessage, "statusCode" | "headers">;
 
-/**
- * The request fields that are forwarded if this server pays. Others may add costs that the number of tokens doesn't show, such as several
- * answers, another model, a faster service tier or web search.
- */
-const FORWARDED = new Set(
-  `messages tools tool_choice parallel_tool_calls response_format structured_outputs stream stop seed user max_tokens
-  max_completion_tokens temperature top_p top_k top_a min_p frequency_penalty presence_penalty repetition_penalty logit_bias logprobs
-  top_logprobs reasoning reasoning_effort include_reasoning verbosity prompt_cache_key`.split(/\s+/),
-);
 /** Keeps the forwarded fields. Removes tools that the provider would run, such as web search, because they cost extra too. */
 function withoutExtras(asked: Record<string, unknown>): Record<string, unknown> {
-  const body = Object.fromEntries(Object.entries(asked).filter(([field]) => FORWARDED.has(field)));
+  const body = Object.fromEntries(Object.entries(asked).filter(([field]) => FORWARDED_REQUEST_FIELDS.includes(field)));
   const functions = Array.isArray(body.tools) ? body.tools.filter((tool) => tool?.type === "function") : [];
   return { ...body, tools: functions.length ? functions : undefined };
 }

@@ -1,3 +1,4 @@
+import { FORWARDED_REQUEST_FIELDS } from "../../app/common/model-request-fields.ts";
 import { codeBlock } from "../code.ts";
 import { html } from "../html.ts";
 import { section } from "../page.ts";
@@ -9,6 +10,8 @@ const PASSED =
 const NAMED =
   "model, max_tokens, messages, system, stream, temperature, top_p, top_k, stop_sequences, tools, tool_choice, thinking";
 const names = (list: string) => list.split(", ").map((name, index) => html`${index > 0 && ", "}<code>${name}</code>`);
+/** Fields in the OpenAI format that go to the model without a description in this documentation. */
+export const OTHER_FIELDS = names(FORWARDED_REQUEST_FIELDS.filter((name) => !PASSED.split(", ").includes(name)).join(", "));
 
 /** HTTP status codes of both API formats. */
 export const STATUSES: [status: string, when: string, advice: string][] = [
@@ -61,8 +64,9 @@ ${section(
   "Using the OpenAI SDK",
   html`${codeBlock("python", examples.openaiPython(api), "Python")}
 ${codeBlock("javascript", examples.openaiNode(api), "JavaScript / TypeScript")}
-<p>Supported: ${names(PASSED)}. Other fields go to the model as they are.</p>
-<p>Each request pays for one answer from one model, so <code>n</code>, <code>models</code>, <code>route</code>, <code>provider</code> and <code>plugins</code> are ignored.</p>`,
+<p>Supported: ${names(PASSED)}.</p>
+<p>These fields go to the model as they are: ${OTHER_FIELDS}.</p>
+<p>All others are ignored, such as <code>n</code>, <code>models</code> and <code>plugins</code>: each request pays for one answer from one model.</p>`,
   "openai",
 )}
 ${section(

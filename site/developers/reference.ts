@@ -4,7 +4,7 @@ import { html } from "../html.ts";
 import { section } from "../page.ts";
 import * as examples from "./examples.ts";
 import { contents, fields, type Place, PRICES, table, testPrices } from "./frame.ts";
-import { STATUSES } from "./home.ts";
+import { OTHER_FIELDS, STATUSES } from "./home.ts";
 
 const FIELD = ["Field", "Type", "What it does"];
 const TYPES: Record<string, string> = {
@@ -91,7 +91,7 @@ ${fields(FIELD, [
   ["tool_choice", "string or object", html`<code>auto</code>, <code>none</code>, <code>required</code> or a named function.`],
   ["response_format", "object", "Goes to the model, which may support it."],
 ])}
-<p>Other fields go to the model unchanged, except <code>n</code>, <code>models</code>, <code>route</code>, <code>provider</code> and <code>plugins</code>, which are removed.</p>
+<p>These fields go to the model unchanged: ${OTHER_FIELDS}. All others are removed.</p>
 <h3>Response</h3>
 ${fields(
   ["Field", "What it holds"],

@@ -47,8 +47,8 @@ function OutOfTokens({ onClose, onRetry }: Props) {
     setSwitching(null);
   }
   // Without limits in this deployment, the model's provider has refused: no usage to show and nothing to sell.
-  const isKnown = fresh && isLimited && usage !== undefined && !usage.unlimited;
-  const isOver = isKnown && hasTokens(usage, status);
+  const isKnown = fresh && isLimited && usage !== undefined;
+  const isOver = isKnown && (usage.unlimited || hasTokens(usage, status));
   const isTeamOut = isKnown && !isOver && isTeamPaying(usage);
   /** Other accounts (personal or team) with tokens left. */
   const others = withTokens

@@ -1,4 +1,10 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
+
+/** Returns the attributes of the logo's image. Null without a logo, or if it couldn't be loaded. */
+function useLogo(url: string | undefined) {
+  const [broken, setBroken] = useState<string | null>(null);
+  return url && url !== broken ? { src: url, onError: () => setBroken(url) } : null;
+}
 
 /** Tile with a logo, or with the first letter of the name. */
 export function VendorLogoTile({
@@ -19,6 +25,7 @@ export function VendorLogoTile({
   /** Shown if there is neither a logo nor a name. */
   sign?: ReactNode;
 }) {
+  const logo = useLogo(url);
   const [letter] = name?.trim().toUpperCase() ?? "";
   return (
     <span
@@ -26,8 +33,8 @@ export function VendorLogoTile({
       className={`relative grid flex-none place-content-center rounded-[26%] font-medium ${color ? "text-white" : "bg-tint text-ink-soft"}`}
       style={{ width: size, height: size, fontSize: Math.round(size * 0.42), ...(color && { background: color }) }}
     >
-      {url ? (
-        <img src={url} alt="" className="size-full object-contain" style={{ padding: size * 0.2 }} />
+      {logo ? (
+        <img {...logo} alt="" className="size-full object-contain" style={{ padding: size * 0.2 }} />
       ) : (
         (letter ?? sign ?? "?")
       )}
@@ -42,14 +49,15 @@ export function VendorLogoTile({
 
 /** Icon of a resource. The tile is light in both themes, because the icons are made for a light background. */
 export function ResourceTile({ url, name, size = 32 }: { url?: string; name: string; size?: number }) {
-  if (!url) return <VendorLogoTile name={name} size={size} />;
+  const logo = useLogo(url);
+  if (!logo) return <VendorLogoTile name={name} size={size} />;
   return (
     <span
       aria-hidden="true"
       className="grid flex-none place-content-center rounded-control border border-line"
       style={{ width: size, height: size, background: "#f4f4f5" }}
     >
-      <img src={url} alt="" style={{ width: size / 2, height: size / 2 }} className="object-contain" />
+      <img {...logo} alt="" style={{ width: size / 2, height: size / 2 }} className="object-contain" />
     </span>
   );
 }

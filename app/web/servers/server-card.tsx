@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import type { DeployAction, ServerView } from "../../bridge/records.ts";
 import { askToConfirm } from "../foundation/dialogs.tsx";
+import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { Remote } from "../foundation/remote-bridge.ts";
 import { Button, ChevronDown, CircleAlert, CircleCheck, Copy, Folder, Link, Pill, ShieldCheck } from "../ui/index.ts";
 import { confirmEndTerminal } from "./end-terminal.ts";
@@ -167,7 +168,7 @@ export function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerm
         </p>
       )}
       {open && server.staging && <StagingCopy remote={remote} id={id} staging={server.staging} onChanged={onChanged} />}
-      {open && <Tunnels remote={remote} server={server} />}
+      <Tunnels remote={remote} server={server} />
     </section>
   );
 }
@@ -214,23 +215,16 @@ function StagingCopy({ remote, id, staging: { liveDir, saved, ended }, onChanged
   );
 }
 
-/** Ports of the server that the agent forwards to this computer. */
+/** Ports of all servers that the agent forwards to this computer. */
+const openTunnels = defineQuery((remote: Remote) => remote.tunnels(), { what: "the tunnels", freshFor: 0, everybodys: true });
+
 function Tunnels({ remote, server }: { remote: Remote; server: ServerView }) {
-  const [tunnels, setTunnels] = useState<Awaited<ReturnType<Remote["tunnels"]>>>([]);
+  const { value = [], reload, look } = useQuery(openTunnels, remote);
   useEffect(() => {
-    let over = false;
-    const look = () =>
-      remote.tunnels().then(
-        (all) => !over && setTunnels(all.filter(({ hostId }) => hostId === server.id)),
-        () => {},
-      );
-    void look();
     const timer = setInterval(look, TUNNELS_EVERY);
-    return () => {
-      over = true;
-      clearInterval(timer);
-    };
-  }, [remote, server.id]);
+    return () => clearInterval(timer);
+  }, [look]);
+  const tunnels = value.filter(({ hostId }) => hostId === server.id);
   return tunnels.map(({ url, remotePort }) => (
     <p key={remotePort} className="flex items-center gap-2 border-t border-line px-3 py-2 text-small text-ink-soft">
       <Link className="size-3.5" />
@@ -242,7 +236,7 @@ function Tunnels({ remote, server }: { remote: Remote; server: ServerView }) {
         variant="quiet"
         onClick={async () => {
           await remote.closeTunnel(server.id, remotePort);
-          setTunnels((before) => before.filter((tunnel) => tunnel.remotePort !== remotePort));
+          reload();
         }}
       >
         Close

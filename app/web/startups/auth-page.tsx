@@ -306,7 +306,7 @@ function ResetPasswordPanel({ initialEmail, stub, onToken, onBack }: PanelProps)
     task.run("Could not send a reset code", async () => {
       task.setInfo("");
       await stub.requestPasswordReset(address);
-      task.setInfo(`If ${address} has an Velmo account, we sent it a 6-digit code.`);
+      task.setInfo(`If ${address} has a Velmo account, we sent it a 6-digit code.`);
       setSent(true);
     });
   if (!isSent) {

@@ -71,7 +71,7 @@ function StartupsApplyHero() {
   const greeting = useGreeting("Welcome");
   return (
     <>
-      <Hero beside={<LockedCredits>Apply in a few minutes. Creating an Velmo account and applying are both free.</LockedCredits>}>
+      <Hero beside={<LockedCredits>Apply in a few minutes. Creating a Velmo account and applying are both free.</LockedCredits>}>
         <Eyebrow>{greeting}</Eyebrow>
         <PageTitle>
           Build your startup

@@ -11,6 +11,7 @@ import { useQuery } from "../../foundation/query-cache.ts";
 import { aiConfig } from "../../foundation/selected-model.ts";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { activateTeam, useTeams } from "../../foundation/teams.ts";
+import { avatarInitials } from "../../sharing/avatar-looks.ts";
 import {
   Avatar,
   CircleHelp,
@@ -44,6 +45,7 @@ const PERSONAL = "";
 /** Avatar button with the account menu. With `name`, the button also shows the person's name. */
 export function ProfileMenu({ name }: { name?: string }) {
   const { authenticatedApi, currentUser, isAdmin, logout } = useAuthenticatedApi();
+  const accountName = currentUser?.name || "U";
   const picture = useAvatarUrl(authenticatedApi, currentUser?.id);
   const { themeMode, setThemeMode } = useTheme();
   const navigate = useNavigate();
@@ -72,7 +74,7 @@ export function ProfileMenu({ name }: { name?: string }) {
           title="Open profile menu"
           className={`flex items-center gap-2.5 rounded-full text-left ${name === undefined ? "flex-none" : "min-w-0 flex-1"}`}
         >
-          <Avatar name={currentUser?.name || "U"} src={picture} />
+          <Avatar name={accountName} letters={avatarInitials(accountName)} src={picture} />
           {name && <span className="min-w-0 truncate">{name}</span>}
         </button>
       }

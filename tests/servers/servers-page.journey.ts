@@ -125,6 +125,11 @@ test("a server is added, tested and used manually; its terminal survives a recon
   await page.keyboard.press("Control+c");
   await page.keyboard.type("echo idle-$((1+1))\n");
   await screen.getByText("idle-2").first().waitFor();
+  await page.keyboard.press("Shift+F6");
+  await page
+    .locator(":focus")
+    .and(page.getByRole("button", { name: "Terminal", exact: true }))
+    .waitFor();
   await close.click();
   await terminal.waitFor({ state: "detached" });
   expect(await question.count()).toBe(0);

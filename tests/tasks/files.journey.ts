@@ -168,7 +168,7 @@ test("a search result opens its line, and tabs follow renamed and deleted files"
   await button(/tea\.ts:201/).click();
   await until(async () => expect(await editor().innerText()).toContain("price = 42"));
   await button("Clear search").click();
-  const tabs = page.getByRole("tablist", { name: "Open files" });
+  const tabs = page.getByRole("tablist", { name: "Open files" }).locator("..");
   const place = (element: typeof tabs) => element.boundingBox().then((box) => [box!.x, box!.x + box!.width] as const);
   async function isInView(element: typeof tabs) {
     const [[left, right], [start, end]] = [await place(element), await place(tabs)];

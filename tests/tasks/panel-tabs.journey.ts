@@ -329,7 +329,7 @@ test("a running command shows its duration and last lines; its output is complet
 test("terminals start in the task's folder, continue when the page is left, and end with their tab", async () => {
   const { page } = app;
   const task = await newTask();
-  const tabs = () => page.getByRole("tablist", { name: "Terminals" }).getByRole("tab").allInnerTexts();
+  const tabs = () => page.getByRole("tab", { name: /^bash/ }).allInnerTexts();
   await show(task.id, "Terminal");
   await until(async () => expect(await tabs()).toEqual(["bash"]));
   const screen = page.locator(".xterm-rows").filter({ visible: true });
@@ -339,6 +339,12 @@ test("terminals start in the task's folder, continue when the page is left, and 
   await show(task.id, "Terminal");
   await screen.getByText(dir, { exact: true }).waitFor();
   await screen.getByText("later 42", { exact: true }).waitFor();
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Shift+F6");
+  await page
+    .locator(":focus")
+    .and(page.getByRole("tab", { name: "bash" }))
+    .waitFor();
 
   await button("New terminal").click();
   await until(async () => expect(await tabs()).toEqual(["bash 1", "bash 2"]));

@@ -22,7 +22,6 @@ export function BlueprintCard({ blueprint: { id, screenshotUrl, metadata }, vend
     <Link
       to="/blueprint/$id"
       params={{ id }}
-      aria-label={`Open featured blueprint ${title}`}
       className="group flex flex-col overflow-hidden rounded-card border border-line bg-surface hover:border-line-strong"
     >
       <BlueprintPreviewImage id={id} title={title} screenshotUrl={screenshotUrl} />
@@ -30,6 +29,7 @@ export function BlueprintCard({ blueprint: { id, screenshotUrl, metadata }, vend
         <BlueprintTile id={id} />
         <span className="min-w-0 flex-1">
           <strong className="block truncate font-semibold" dir="auto">
+            <span className="sr-only">Open featured blueprint </span>
             {title}
           </strong>
           <span className="line-clamp-2 text-small text-ink-soft" dir="auto">

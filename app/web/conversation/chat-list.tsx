@@ -84,12 +84,13 @@ export function ChatList({ chats, failed, onRetry, ...row }: Props) {
     hint: String(chats.filter((chat) => inScope(chat, value)).length),
   });
   const options = [option("all", "All"), option("people", "Started by people"), option("agents", "Started by agents")];
+  const chosen = options.find(({ value }) => value === scope)!;
   return (
     <div className="min-h-0 flex-1 overflow-y-auto">
       <Menu
         trigger={
-          <Button variant="quiet" size="small" aria-label="Filter conversations">
-            {options.find(({ value }) => value === scope)?.label}
+          <Button variant="quiet" size="small" aria-label={`Filter conversations: ${chosen.label}`}>
+            {chosen.label}
             <ChevronDown className="size-3.5" />
           </Button>
         }

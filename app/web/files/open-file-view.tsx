@@ -1,7 +1,7 @@
 /** Tabs of the open files, messages about conflicts, and the selected file. */
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useId, useRef, useState } from "react";
 import { baseName } from "../engine/paths.ts";
-import { Button, focusIfLost, IconButton, Notice, X } from "../ui/index.ts";
+import { Button, focusIfLost, IconButton, Notice, TabListRole, X } from "../ui/index.ts";
 import { CodeEditorPane } from "./code-editor.tsx";
 import type { EditorMemory } from "./code-mirror.ts";
 import { fileKindOf, isDocument, isRenderedFileKind } from "./file-kinds.ts";
@@ -71,7 +71,8 @@ export function OpenFileArea({ view, files, folder, refreshKey, onShowApp }: Pro
     <div ref={area} className="flex min-h-0 min-w-0 flex-1 flex-col">
       {needsBar && (
         <div className="flex flex-none items-center gap-1 border-b border-line px-1.5 py-1">
-          <div role="tablist" aria-label="Open files" className="ui-tabs min-w-0 flex-1">
+          <div className="ui-tabs min-w-0 flex-1">
+            <TabListRole label="Open files" />
             {view.files.map((file) => (
               <FileTab
                 key={file.path}
@@ -125,6 +126,7 @@ function FileTab(props: { file: OpenFileState; view: OpenFilesView; selected: bo
   const { file, view, selected, onClosed } = props;
   const [asking, setAsking] = useState(false);
   const place = useRef<HTMLSpanElement>(null);
+  const id = useId();
   const { path } = file;
   const name = baseName(path);
   const dirty = isDirty(file);
@@ -159,6 +161,7 @@ function FileTab(props: { file: OpenFileState; view: OpenFilesView; selected: bo
       <button
         type="button"
         role="tab"
+        id={id}
         aria-selected={selected}
         data-state={selected ? "active" : "inactive"}
         className="ui-tab px-2!"

@@ -23,6 +23,7 @@ import {
   Skeleton,
   Tab,
   TabList,
+  TabPanel,
   Tabs,
   User,
   Users,
@@ -79,49 +80,63 @@ export function LibraryPage() {
         )}
         <ViewToggle view={view} onChange={setView} />
       </PageHead>
-      {types.length > 1 && (
-        <Tabs value={chosen.type ?? "all"} onValueChange={(type) => choose("type", type)} className="page-tabs">
-          <TabList aria-label="Kinds of output">
+      <Tabs value={chosen.type ?? "all"} onValueChange={(type) => choose("type", type)} className="contents">
+        {types.length > 1 && (
+          <TabList aria-label="Kinds of output" className="page-tabs">
             {["all", ...types].map((type) => (
               <Tab key={type} value={type} title={String(counts.get(type) ?? 0)}>
                 {type === "all" ? "All" : type}
               </Tab>
             ))}
           </TabList>
-        </Tabs>
-      )}
-      <PageBody>
-        {found.length > 0 ? (
-          <LongList items={found} search={`${search} ${chosen.type} ${chosen.owner} ${view}`} step={view === "list" ? 40 : 24}>
-            {(drawn) => (
-              <ul aria-label="Outputs" className={view === "list" ? "ui-things" : "output-grid"} data-tall="">
-                {drawn.map((entry) => (
-                  <Entry key={outputKey(entry)} entry={entry} openDialog={openDialog} />
-                ))}
-              </ul>
-            )}
-          </LongList>
-        ) : gathering ? (
-          <div role="status" aria-label="Loading outputs" className="output-grid">
-            {["a", "b", "c", "d"].map((key) => (
-              <Skeleton key={key} className="aspect-4/3" />
-            ))}
-          </div>
-        ) : failed ? (
-          <EmptyState
-            icon={<Library />}
-            title="Something went wrong loading your outputs."
-            actionLabel="Try again"
-            onAction={reload}
-          />
-        ) : narrowed ? (
-          <EmptyState icon={<Library />} title="No outputs match" description="Try a different filter or search term." />
-        ) : (
-          <EmptyState icon={<Library />} title="No outputs yet" description="Anything your workspaces build will show up here.">
-            <StartWithFormats />
-          </EmptyState>
         )}
-      </PageBody>
+        <TabPanel
+          value={chosen.type ?? "all"}
+          asChild
+          {...(types.length <= 1 && { role: undefined, "aria-labelledby": undefined })}
+        >
+          <PageBody>
+            {found.length > 0 ? (
+              <LongList
+                items={found}
+                search={`${search} ${chosen.type} ${chosen.owner} ${view}`}
+                step={view === "list" ? 40 : 24}
+              >
+                {(drawn) => (
+                  <ul aria-label="Outputs" className={view === "list" ? "ui-things" : "output-grid"} data-tall="">
+                    {drawn.map((entry) => (
+                      <Entry key={outputKey(entry)} entry={entry} openDialog={openDialog} />
+                    ))}
+                  </ul>
+                )}
+              </LongList>
+            ) : gathering ? (
+              <div role="status" aria-label="Loading outputs" className="output-grid">
+                {["a", "b", "c", "d"].map((key) => (
+                  <Skeleton key={key} className="aspect-4/3" />
+                ))}
+              </div>
+            ) : failed ? (
+              <EmptyState
+                icon={<Library />}
+                title="Something went wrong loading your outputs."
+                actionLabel="Try again"
+                onAction={reload}
+              />
+            ) : narrowed ? (
+              <EmptyState icon={<Library />} title="No outputs match" description="Try a different filter or search term." />
+            ) : (
+              <EmptyState
+                icon={<Library />}
+                title="No outputs yet"
+                description="Anything your workspaces build will show up here."
+              >
+                <StartWithFormats />
+              </EmptyState>
+            )}
+          </PageBody>
+        </TabPanel>
+      </Tabs>
       {dialog?.kind === "rename" && <RenameOutputDialog entry={dialog.entry} onClose={close} />}
       {dialog?.kind === "remove" && <RemoveOutputDialog entry={dialog.entry} onClose={close} />}
     </div>

@@ -31,6 +31,9 @@ type Shown = Tested & {
   address: string;
 };
 
+/** Id of the terminal beside the list of servers. */
+export const SERVER_TERMINAL_ID = "server-terminal";
+
 /** A server in the list: its state and its actions. */
 export function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerminal, onEdit, onChanged }: CardProps) {
   const { id, name, askBeforeChanges, defaultDir } = server;
@@ -130,7 +133,12 @@ export function ServerCard({ remote, server, open, hasTerminal, onToggle, onTerm
             <Button size="small" busy={testing} onClick={() => void test()}>
               {testing ? "Testing…" : "Test"}
             </Button>
-            <Button size="small" aria-pressed={hasTerminal} onClick={onTerminal}>
+            <Button
+              size="small"
+              aria-pressed={hasTerminal}
+              aria-controls={hasTerminal ? SERVER_TERMINAL_ID : undefined}
+              onClick={onTerminal}
+            >
               Terminal
             </Button>
             <Button size="small" onClick={onEdit}>

@@ -24,7 +24,7 @@ import {
 import { confirmEndTerminal } from "./end-terminal.ts";
 import { openTerminals } from "./open-terminals.ts";
 import { RecentActivity } from "./recent-activity.tsx";
-import { RoleBadge, ServerCard } from "./server-card.tsx";
+import { RoleBadge, SERVER_TERMINAL_ID, ServerCard } from "./server-card.tsx";
 import { ServerForm } from "./server-form.tsx";
 import { ServerTerminal } from "./server-terminal.tsx";
 
@@ -138,7 +138,12 @@ function Servers({ remote }: { remote: Remote }) {
           </div>
           <div className="flex min-w-0 flex-col border-line @[860px]:overflow-y-auto @[860px]:border-l">
             {terminal && (
-              <section key={terminal.id} ref={scrollIntoViewOnResize} aria-label={`Terminal: ${terminal.name}`}>
+              <section
+                key={terminal.id}
+                id={SERVER_TERMINAL_ID}
+                ref={scrollIntoViewOnResize}
+                aria-label={`Terminal: ${terminal.name}`}
+              >
                 <header
                   className={`flex h-12 items-center gap-2 border-b-2 px-4 ${terminal.role === "production" ? "border-bad" : "border-line"}`}
                 >

@@ -110,6 +110,7 @@ function shortcutRows(sendKey: Preferences["sendKey"]): readonly (readonly [keys
     [`${modKeyLabel}+U`, "Attach files to a message"],
     [`${modKeyLabel}+S`, "Save the file open in a task’s Files tab"],
     ["Shift+F10", "Open the menu of the file or folder in focus (Files tab)"],
+    ["Shift+F6", "Leave the terminal"],
     ["Esc", "Close a dialog, menu or the command palette"],
   ];
 }

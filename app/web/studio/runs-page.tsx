@@ -9,7 +9,7 @@ import { isDesktop } from "../foundation/desktop.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { isMissingMethodError, NOT_AVAILABLE_YET_MESSAGE } from "../foundation/errors.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
-import { Activity, Bot, Cloud, EmptyState, type Icon, Laptop, Tab, TabList, Tabs } from "../ui/index.ts";
+import { Activity, Bot, Cloud, EmptyState, type Icon, Laptop, Tab, TabList, TabPanel, Tabs } from "../ui/index.ts";
 import { runDuration, useAgentRuns } from "./agent-runs.ts";
 import { thisComputer } from "./home/task-place.ts";
 import { PageBody, PageHead } from "./page-head.tsx";
@@ -50,8 +50,8 @@ function AgentRuns() {
   return (
     <div className="flex h-full flex-col">
       <PageHead title="Activity" />
-      <Tabs value={filter} onValueChange={(next) => setFilter(next as typeof filter)} className="page-tabs">
-        <TabList aria-label="Where agents worked">
+      <Tabs value={filter} onValueChange={(next) => setFilter(next as typeof filter)} className="contents">
+        <TabList aria-label="Where agents worked" className="page-tabs">
           <Tab value="all">All</Tab>
           {RUNTIMES.map((runtime) => (
             <Tab key={runtime} value={runtime}>
@@ -59,28 +59,30 @@ function AgentRuns() {
             </Tab>
           ))}
         </TabList>
+        <TabPanel value={filter} asChild>
+          <PageBody>
+            {shown.length > 0 ? (
+              <ul aria-label="Agent runs" className="overflow-hidden rounded-card border border-line bg-surface">
+                {shown.map((run) => (
+                  <li key={`${run.runtime}:${run.runId}`} className="border-line not-first:border-t">
+                    <AgentRunRow run={run} task={taskOf.get(run.contextId ?? "")} isElsewhere={isElsewhere(run)} />
+                  </li>
+                ))}
+              </ul>
+            ) : !runs && !failed ? (
+              <p role="status" className="text-ink-faint">
+                Loading…
+              </p>
+            ) : (
+              <EmptyState
+                icon={<Activity />}
+                title={nothing}
+                description="Tasks, coworkers and Code each show up here as they run."
+              />
+            )}
+          </PageBody>
+        </TabPanel>
       </Tabs>
-      <PageBody>
-        {shown.length > 0 ? (
-          <ul aria-label="Agent runs" className="overflow-hidden rounded-card border border-line bg-surface">
-            {shown.map((run) => (
-              <li key={`${run.runtime}:${run.runId}`} className="border-line not-first:border-t">
-                <AgentRunRow run={run} task={taskOf.get(run.contextId ?? "")} isElsewhere={isElsewhere(run)} />
-              </li>
-            ))}
-          </ul>
-        ) : !runs && !failed ? (
-          <p role="status" className="text-ink-faint">
-            Loading…
-          </p>
-        ) : (
-          <EmptyState
-            icon={<Activity />}
-            title={nothing}
-            description="Tasks, coworkers and Code each show up here as they run."
-          />
-        )}
-      </PageBody>
     </div>
   );
 }

@@ -3,7 +3,7 @@ import { Terminal } from "@xterm/xterm";
 import "@xterm/xterm/css/xterm.css";
 import { copyToClipboard } from "../foundation/clipboard.ts";
 import { focusOnArrival } from "../ui/focus-restoration.ts";
-import { isApple } from "../ui/keys.ts";
+import { isApple, keyLabel } from "../ui/keys.ts";
 import { connectTerminal, type TerminalState } from "./terminal-link.ts";
 import type { TerminalSource } from "./terminal-source.ts";
 
@@ -12,6 +12,17 @@ export type TerminalScreen = ReturnType<typeof openTerminalScreen>;
 /** Whether the key copies: Ctrl+C on Windows, Ctrl+Shift+C on Linux. Otherwise, Ctrl+C belongs to the running program. */
 const copies = ({ key, ctrlKey, shiftKey, altKey }: KeyboardEvent) =>
   key.toLowerCase() === "c" && ctrlKey && !altKey && !isApple() && (shiftKey || navigator.platform.startsWith("Win"));
+
+/** The key that leaves the terminal. All others, such as Tab and Escape, belong to the shell. */
+const LEAVES = "Shift+F6";
+
+/** Moves the focus from an element to the button or tab that shows it. */
+function focusOpener(inside: HTMLElement) {
+  for (let element: HTMLElement | null = inside; element; element = element.parentElement) {
+    const opener = element.id && document.querySelector<HTMLElement>(`[aria-controls="${CSS.escape(element.id)}"]`);
+    if (opener) return opener.focus();
+  }
+}
 
 /** Renders a terminal into an element and adapts it to the element's size. */
 export function openTerminalScreen(container: HTMLElement, source: TerminalSource, show: (state: TerminalState) => void) {
@@ -32,6 +43,7 @@ export function openTerminalScreen(container: HTMLElement, source: TerminalSourc
     return true;
   };
   fit();
+  terminal.textarea!.ariaLabel = `Terminal. ${keyLabel(LEAVES)} leaves it.`;
   const take = () => focusOnArrival(terminal.textarea);
   take();
   const link = connectTerminal(
@@ -45,6 +57,11 @@ export function openTerminalScreen(container: HTMLElement, source: TerminalSourc
   );
   terminal.onData(link.type);
   terminal.attachCustomKeyEventHandler((event) => {
+    if (event.key === "F6" && event.shiftKey) {
+      event.preventDefault();
+      if (event.type === "keydown") focusOpener(container);
+      return false;
+    }
     if (!copies(event) || !terminal.hasSelection()) return true;
     event.preventDefault();
     if (event.type === "keydown") {

@@ -30,6 +30,6 @@ export { QuestionCard } from "./question-card.tsx";
 export { announce } from "./screen-reader.ts";
 export { Select } from "./select.tsx";
 export { Count, Kbd, Notice, Pill, Progress, Skeleton, Spinner, type Tone } from "./status.tsx";
-export { Tab, TabList, TabPanel, Tabs } from "./tabs.tsx";
+export { Tab, TabList, TabListRole, TabPanel, Tabs } from "./tabs.tsx";
 export { addToast, type Toast } from "./toasts.tsx";
 export { Tooltip } from "./tooltip.tsx";

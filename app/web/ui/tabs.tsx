@@ -11,8 +11,28 @@ function scrollTabIntoView(tab: Element, list: Element) {
   list.scrollLeft += Math.min(0, left - room.left) || Math.max(0, right - room.right);
 }
 
+/**
+ * The role of a list whose tabs have close buttons beside them. Only tabs may be inside an element with the role "tablist", so this element
+ * is empty, and names its tabs.
+ */
+export function TabListRole({ label }: { label: string | undefined }) {
+  const element = useRef<HTMLSpanElement>(null);
+  useEffect(() => {
+    const { current } = element;
+    const ids = [...current!.parentElement!.querySelectorAll("[role=tab]")].map(({ id }) => id);
+    current!.setAttribute("aria-owns", ids.join(" "));
+    current!.hidden = !ids.length;
+  });
+  return <span ref={element} role="tablist" aria-label={label} />;
+}
+
+type ListProps = ComponentProps<typeof Primitive.List> & {
+  /** The list also contains a close button for each tab. */
+  closable?: boolean;
+};
+
 /** List of tabs. If it is too narrow for all tabs, it scrolls to the selected one. */
-export function TabList({ className = "", ...props }: ComponentProps<typeof Primitive.List>) {
+export function TabList({ className = "", closable, children, "aria-label": label, ...props }: ListProps) {
   const list = useRef<HTMLDivElement>(null);
   const shown = useRef<Element | null>(null);
   useEffect(() => {
@@ -26,7 +46,13 @@ export function TabList({ className = "", ...props }: ComponentProps<typeof Prim
     sizes.observe(list.current!);
     return () => sizes.disconnect();
   }, []);
-  return <Primitive.List ref={list} {...props} className={`ui-tabs ${className}`} />;
+  const role = closable ? { role: undefined, "aria-orientation": undefined } : { "aria-label": label };
+  return (
+    <Primitive.List ref={list} {...props} {...role} className={`ui-tabs ${className}`}>
+      {closable && <TabListRole label={label} />}
+      {children}
+    </Primitive.List>
+  );
 }
 
 export function Tab({

@@ -48,7 +48,7 @@ export function WorkspaceHead({ metadata, overseer, title, middle, children }: H
       className="window-drag flex h-14 flex-none items-center gap-2 pr-3 pb-2"
       style={{ paddingLeft: "calc(20px + var(--studio-header-inset, 0px))" }}
     >
-      <Link to="/" aria-label="Home" className="flex flex-none items-center gap-2 rounded-control text-ink-soft">
+      <Link to="/" aria-label={`Home: ${siteName}`} className="flex flex-none items-center gap-2 rounded-control text-ink-soft">
         <SiteLogo size={20} />
         <span className="max-sm:hidden">{siteName}</span>
       </Link>

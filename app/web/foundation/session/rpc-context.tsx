@@ -1,4 +1,4 @@
-import { createContext, useContext } from "react";
+import { createContext, useContext, useEffect } from "react";
 import type { Connection, RootStub } from "./rpc-session.ts";
 
 export const RpcContext = createContext<Connection | null>(null);
@@ -17,6 +17,12 @@ export const useConnectionLost = (): boolean => useRpc().connectionLost;
  * Notice while the connection is lost. Appears after 300 ms, so that short interruptions don't show it. Clicks pass through to the page.
  */
 export function ConnectionLostPill() {
+  useEffect(() => {
+    // In a small window, the page then leaves room for the notice.
+    const { dataset } = document.documentElement;
+    dataset.connectionLost = "";
+    return () => void delete dataset.connectionLost;
+  }, []);
   return (
     <div className="pointer-events-none fixed inset-x-0 top-3 z-1400 flex justify-center px-4">
       <p

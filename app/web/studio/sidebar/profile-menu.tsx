@@ -70,7 +70,7 @@ export function ProfileMenu({ name }: { name?: string }) {
       trigger={
         <button
           type="button"
-          aria-label="Open profile menu"
+          aria-label={["Open profile menu", name].filter(Boolean).join(": ")}
           title="Open profile menu"
           className={`flex items-center gap-2.5 rounded-full text-left ${name === undefined ? "flex-none" : "min-w-0 flex-1"}`}
         >

@@ -93,7 +93,7 @@ export function SidePanel({ over }: { over: boolean }) {
       >
         <Tabs value={activeId ?? ""} onValueChange={selectTab} className="flex min-h-0 flex-1 flex-col">
           <header className="window-drag flex h-12 flex-none items-center gap-1 border-b border-line px-2">
-            <TabList aria-label="Open in the panel" className="min-w-0">
+            <TabList closable aria-label="Open in the panel" className="min-w-0">
               {tabs.map((tab) => (
                 <SidePanelTabChip key={tab.id} tab={tab} />
               ))}

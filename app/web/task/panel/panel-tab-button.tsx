@@ -19,7 +19,14 @@ export function PanelTabButton({
   onChoose: () => void;
 }) {
   return (
-    <Tab value={tab} aria-label={label} title={label} count={count} className="group/tab" onClick={onChoose}>
+    <Tab
+      value={tab}
+      aria-label={count ? `${label} ${count}` : label}
+      title={label}
+      count={count}
+      className="group/tab"
+      onClick={onChoose}
+    >
       <Icon className="group-aria-selected/tab:hidden @min-[720px]:hidden" />
       <span className="hidden group-aria-selected/tab:inline @min-[720px]:inline">{label}</span>
       {working && <span role="img" aria-label="working" className="size-1.5 rounded-full bg-live" />}

@@ -39,7 +39,7 @@ function Shells({ folder, visible, bridge }: TerminalTabsProps & { bridge: Termi
     // Manual activation: with automatic activation, the selected shell would take the focus and the arrow keys.
     <Tabs value={selected ?? ""} onValueChange={select} activationMode="manual" className="flex h-full flex-col">
       <div className="flex h-10 flex-none items-center gap-1 border-b border-line px-2.5">
-        <TabList aria-label="Terminals" title={folder} className="min-w-0">
+        <TabList closable aria-label="Terminals" title={folder} className="min-w-0">
           {shells?.map((shell, at) => {
             const label = labelOf(shell, at);
             return (

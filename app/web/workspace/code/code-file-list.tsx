@@ -153,7 +153,7 @@ function CodeFileRow({ name, status, isOpen, isStreaming, isRenaming, editLocked
         type="button"
         aria-current={isOpen || undefined}
         title={name}
-        className={`flex h-8.25 min-w-0 flex-1 items-center gap-2 rounded-control pr-2 pl-2 text-left outline-offset-[-2px] ${status === "unchanged" ? "opacity-50" : ""}`}
+        className={`flex h-8.25 min-w-0 flex-1 items-center gap-2 rounded-control pr-2 pl-2 text-left outline-offset-[-2px] ${status === "unchanged" ? "text-ink-faint" : ""}`}
         onClick={controls.onSelect}
       >
         <span className={`size-1.5 flex-none rounded-pill ${dot ?? ""}`} aria-hidden="true" />

@@ -16,6 +16,7 @@ import {
   Pill,
   Tab,
   TabList,
+  TabPanel,
   Tabs,
   TextButton,
   UnfoldHorizontal,
@@ -160,87 +161,95 @@ export function AppPane(props: Props) {
       aria-label={selected.title}
       className={`@container flex min-w-0 flex-1 flex-col pr-3 pb-3 ${maximized || !onMaximize ? "pl-3" : ""}`}
     >
-      {/* On a narrow pane, the app's name has its own line above the tabs. */}
-      <header className="flex flex-none flex-wrap items-center gap-1 py-2">
-        <div className={`flex min-w-0 items-center gap-2 ${visible.length > 1 ? "" : "flex-[1_1_130px] px-1 font-medium"}`}>
-          {visible.length > 1 ? (
-            <AppTabs apps={visible} activeId={selected.id} onSelect={choice.selectApp} />
-          ) : (
-            <>
-              <AppIcon app={selected} className="hidden @[560px]:block" />
-              <span className="truncate" title={selected.title}>
-                {selected.title}
-              </span>
-              {selected.chatId !== undefined && <Pill tone="outline">Draft</Pill>}
-            </>
-          )}
-        </div>
-        <div className="ml-auto flex min-w-0 flex-wrap items-center justify-end gap-1">
-          <Tabs value={tab} onValueChange={(next) => choice.chooseTab(next as PaneTab)} className="@max-[366px]:basis-full">
-            <TabList aria-label="Views of this app">
+      <Tabs value={tab} onValueChange={(next) => choice.chooseTab(next as PaneTab)} className="contents">
+        {/* On a narrow pane, the app's name has its own line above the tabs. */}
+        <header className="flex flex-none flex-wrap items-center gap-1 py-2">
+          <div className={`flex min-w-0 items-center gap-2 ${visible.length > 1 ? "" : "flex-[1_1_130px] px-1 font-medium"}`}>
+            {visible.length > 1 ? (
+              <AppTabs apps={visible} activeId={selected.id} onSelect={choice.selectApp} />
+            ) : (
+              <>
+                <AppIcon app={selected} className="hidden @[560px]:block" />
+                <span className="truncate" title={selected.title}>
+                  {selected.title}
+                </span>
+                {selected.chatId !== undefined && <Pill tone="outline">Draft</Pill>}
+              </>
+            )}
+          </div>
+          <div className="ml-auto flex min-w-0 flex-wrap items-center justify-end gap-1">
+            <TabList aria-label="Views of this app" className="@max-[366px]:basis-full">
               {views.map((view) => (
                 <Tab key={view.tab} value={view.tab}>
                   {view.label}
                 </Tab>
               ))}
             </TabList>
-          </Tabs>
-          {site && selected.output?.id !== "document" && (
-            <SitePublishDialog
-              key={selected.id}
+            {site && selected.output?.id !== "document" && (
+              <SitePublishDialog
+                key={selected.id}
+                brimlo={app}
+                brimloTitle={selected.title || "App"}
+                site={site}
+                onSite={setSite}
+                isDraft={selected.chatId !== undefined}
+                isPreview={showsChats === true && !isFolder}
+                kind={selected.output?.id}
+              />
+            )}
+            <ExportMenu
               brimlo={app}
               brimloTitle={selected.title || "App"}
-              site={site}
-              onSite={setSite}
-              isDraft={selected.chatId !== undefined}
-              isPreview={showsChats === true && !isFolder}
-              kind={selected.output?.id}
+              chatId={shownChatId}
+              disabled={tab !== "app"}
+              output={selected.output}
             />
-          )}
-          <ExportMenu
-            brimlo={app}
-            brimloTitle={selected.title || "App"}
-            chatId={shownChatId}
-            disabled={tab !== "app"}
-            output={selected.output}
-          />
-          <IconButton label="Open preview in new tab" disabled={tab !== "app"} onClick={openOutside}>
-            <ExternalLink />
-          </IconButton>
-          {onMaximize && (
-            <IconButton
-              label={maximized ? "Show chat beside the preview" : "Maximize preview (hide chat)"}
-              aria-pressed={maximized}
-              onClick={onMaximize}
-            >
-              {maximized ? <Columns2 /> : <UnfoldHorizontal />}
+            <IconButton label="Open preview in new tab" disabled={tab !== "app"} onClick={openOutside}>
+              <ExternalLink />
             </IconButton>
-          )}
-          <IconButton
-            label={tab === "app" ? "Enter full screen" : `Full screen is available in ${noun} view`}
-            disabled={tab !== "app"}
-            onClick={fullScreen.enter}
-          >
-            <Maximize2 />
-          </IconButton>
-          <IconButton label="Close app pane" onClick={choice.closePane}>
-            <X />
-          </IconButton>
-        </div>
-      </header>
-      <FullScreen
-        on={fullScreen.on}
-        hint={fullScreen.hint}
-        leadsTo={maximized || !onMaximize ? "exit full screen" : "return to chat"}
-        onLeave={fullScreen.leave}
-        onOpenOutside={openOutside}
-      >
-        {views.map((view) => (
-          <div key={view.tab} hidden={view.tab !== tab} className="h-full" onKeyDownCapture={choice.keepTab}>
-            {view.view(view.tab === tab)}
+            {onMaximize && (
+              <IconButton
+                label={maximized ? "Show chat beside the preview" : "Maximize preview (hide chat)"}
+                aria-pressed={maximized}
+                onClick={onMaximize}
+              >
+                {maximized ? <Columns2 /> : <UnfoldHorizontal />}
+              </IconButton>
+            )}
+            <IconButton
+              label={tab === "app" ? "Enter full screen" : `Full screen is available in ${noun} view`}
+              disabled={tab !== "app"}
+              onClick={fullScreen.enter}
+            >
+              <Maximize2 />
+            </IconButton>
+            <IconButton label="Close app pane" onClick={choice.closePane}>
+              <X />
+            </IconButton>
           </div>
-        ))}
-      </FullScreen>
+        </header>
+        <FullScreen
+          on={fullScreen.on}
+          hint={fullScreen.hint}
+          leadsTo={maximized || !onMaximize ? "exit full screen" : "return to chat"}
+          onLeave={fullScreen.leave}
+          onOpenOutside={openOutside}
+        >
+          {views.map((view) => (
+            <TabPanel
+              key={view.tab}
+              value={view.tab}
+              forceMount
+              hidden={view.tab !== tab}
+              tabIndex={-1}
+              className="h-full"
+              onKeyDownCapture={choice.keepTab}
+            >
+              {view.view(view.tab === tab)}
+            </TabPanel>
+          ))}
+        </FullScreen>
+      </Tabs>
     </section>
   );
 }

@@ -248,6 +248,14 @@ test("two windows on one task have separate drafts, and the last one is stored",
   await app.page.reload();
   await until(async () => expect(await box().isEnabled()).toBe(true));
   expect(await box().inputValue()).toBe("");
+
+  // After a crash, the browser may restore the draft of a message that was sent just before.
+  const restored = [`velmo:local-task-draft:${id}`, JSON.stringify({ text: "Theirs", files: [] })] as const;
+  await app.page.evaluate((entry) => sessionStorage.setItem(...entry), restored);
+  await app.page.reload();
+  await until(async () => expect(await box().isEnabled()).toBe(true));
+  await until(async () => expect(await box().inputValue()).toBe(""), 10_000);
+  expect(await app.page.evaluate(([key]) => sessionStorage.getItem(key), restored)).toBe(null);
 });
 
 test("a deleted task disappears from its open page, and stays deleted after going back and a reload", async () => {

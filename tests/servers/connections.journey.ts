@@ -256,11 +256,10 @@ test("a server whose settings change during the connection attempt isn't connect
   expect([server().hostKey, connections.isConnected(id)]).toEqual([null, false]);
 });
 
-test("a command runs in the right folder, and has a timeout", async () => {
+test("a command returns its output and exit code, and has a timeout", async () => {
   const session = await connect("words").get();
-  const parts = await session.exec("pwd; echo x >&2 & wait; exit 3", { cwd: "/var/lib" });
-  expect(parts).toMatchObject({ code: 3, signal: null, stdout: "/var/lib\n", stderr: "x\n", truncated: false });
-  expect(await session.exec("echo ran", { cwd: "/it's not there" })).toMatchObject({ code: 1, stdout: "" });
+  const parts = await session.exec("pwd; echo x >&2 & wait; exit 3");
+  expect(parts).toMatchObject({ code: 3, signal: null, stdout: `${lab.home("words")}\n`, stderr: "x\n", truncated: false });
   expect((await session.exec("cat", { input: "typed" })).stdout + (await session.exec("cat; echo end")).stdout).toBe(
     "typedend\n",
   );

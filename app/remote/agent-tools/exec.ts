@@ -156,6 +156,7 @@ export function createExec(access: StagedAccess) {
       // processes that still work in the copy.
       const above = found.site === "copy" && found.workspace && dirname(found.workspace);
       const lines = [
+        cwd && `cd -- ${shellQuote(cwd)} || exit 1`,
         NO_INPUT,
         above && `export GIT_CEILING_DIRECTORIES=${shellQuote(above)}`,
         found.first,
@@ -165,7 +166,6 @@ export function createExec(access: StagedAccess) {
         decision.action === "allow" ? decision.line : command,
       ];
       const run = await session.exec(forLoginShell(session, lines.filter(Boolean).join("\n")), {
-        ...(cwd && { cwd }),
         timeoutMs,
         signal: currentSignal(),
         onData: (stream, chunk) => step?.chunk(stream, chunk),

@@ -1,25 +1,24 @@
 /** Runs `first-look.sh`, a read-only script that tells the agent what is on a server. */
 import type { ServerRecord } from "../server-profile.ts";
-import { shellQuote } from "../ssh/shell-quote.ts";
 import type { SshSession } from "../ssh/ssh-session.ts";
 import AUDIT_SCRIPT from "./first-look.sh?raw";
 import type { ServerAccess } from "./server-access.ts";
-import { type Account, hasShell } from "./shell-script.ts";
+import { type Account, hasShell, scriptCommand } from "./shell-script.ts";
 
 /** Version of the script. Increase it when the script collects more: older cached results are then refreshed. */
 const AUDIT_VERSION = 3;
 const AUDIT_TIMEOUT_MS = 45_000;
 const MAX_AUDIT_CHARS = 14_000;
 
-const auditCommand = (dir: string | null) => `sh -c ${[AUDIT_SCRIPT, "velmo-audit", dir].map(shellQuote).join(" ")}`;
-
 /** Runs the script and returns its output with secrets masked, or an error text. Never throws. */
 async function auditServer(
-  session: Pick<Account, "exec">,
+  session: Account,
   { dir, clean }: { dir: string | null; clean: (text: string) => string },
 ): Promise<{ ok: boolean; text: string }> {
   try {
-    const { stdout, stderr, timedOut } = await session.exec(auditCommand(dir), { timeoutMs: AUDIT_TIMEOUT_MS });
+    const { stdout, stderr, timedOut } = await session.exec(await scriptCommand(session, AUDIT_SCRIPT, [dir]), {
+      timeoutMs: AUDIT_TIMEOUT_MS,
+    });
     const text = clean([stdout, stderr].filter(Boolean).join("\n").replaceAll("\r", "").trim());
     if (!text) return { ok: false, text: "The first look returned nothing (the server may restrict commands)." };
     const cut = text.length > MAX_AUDIT_CHARS ? `${text.slice(0, MAX_AUDIT_CHARS)}\n… (cut)` : text;

@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { expect, test } from "vitest";
-import { type Account, forLoginShell, hasShell } from "./shell-script.ts";
+import { type Account, forLoginShell, hasShell, scriptCommand } from "./shell-script.ts";
 
 const accountWith = (shell: string) =>
   ({
@@ -12,13 +12,13 @@ const accountWith = (shell: string) =>
       ),
   }) as unknown as Account;
 
-test("an account whose login shell is fish runs commands in a POSIX shell", async () => {
-  const command = String.raw`echo 'a\b'; ls`;
-  const sent = async (shell: string) => {
-    const account = accountWith(shell);
-    expect(await hasShell(account)).toBe(true);
-    return forLoginShell(account, command);
-  };
-  expect(await sent("/bin/zsh")).toBe(command);
-  expect(await sent("/usr/bin/fish")).toBe(String.raw`exec sh -c 'echo \'a\\b\'; ls'`);
+test.each([
+  ["/bin/zsh", "echo 'a\\b'\n! ls", "sh -c 'a\n! b' 'sh'"],
+  ["/usr/bin/fish", "exec sh -c 'echo \\'a\\\\b\\'\n! ls'", "sh -c 'a\n! b' 'sh'"],
+  ["/bin/tcsh", "exec sh -c 'echo '\\''a\\b'\\''\\\n\\! ls'", "sh -c 'a\\\n\\! b' 'sh'"],
+])("an account whose login shell is %s runs commands and scripts in a POSIX shell", async (shell, command, script) => {
+  const account = accountWith(shell);
+  expect(await scriptCommand(account, "a\n! b", [])).toBe(script);
+  expect(await hasShell(account)).toBe(true);
+  expect(forLoginShell(account, "echo 'a\\b'\n! ls")).toBe(command);
 });

@@ -29,8 +29,8 @@ export async function runScript(
   { maxBytes = 20_000, ...options }: RunOptions = {},
 ): Promise<ScriptRun> {
   const mark = `velmo-${randomBytes(8).toString("hex")}\n`;
-  const words = [`printf '${mark.trim()}\\n'; printf '${mark.trim()}\\n' >&2\n${script}`, "sh", ...args].map(shellQuote);
-  const run = await session.exec(`sh -c ${words.join(" ")}`, { ...options, maxBytes: maxBytes + START_UP });
+  const marked = `printf '${mark.trim()}\\n'; printf '${mark.trim()}\\n' >&2; ${script}`;
+  const run = await session.exec(await scriptCommand(session, marked, args), { ...options, maxBytes: maxBytes + START_UP });
   const begin = run.stdoutBuffer.indexOf(mark);
   const bytes = begin < 0 ? Buffer.alloc(0) : run.stdoutBuffer.subarray(begin + mark.length);
   return {
@@ -45,10 +45,12 @@ export async function runScript(
 
 /** Shell access of an account. "small": without the GNU tools that file changes need, such as BusyBox. */
 type Shell = "full" | "small" | "none";
-/** Connections whose login shell is `fish`. */
+/** Connections whose login shell is `fish`, and those with `csh` or `tcsh`. */
 const inFish = new WeakSet<Account>();
+const inCsh = new WeakSet<Account>();
 const shells = new WeakMap<Account, Shell>();
 const NO_COMMANDS = /administratively prohibited|exec request|unable to exec/i;
+/** Must be one line without "!", because the login shell is still unknown. */
 const TOOLS = "echo $SHELL; realpath -mz / > /dev/null 2>&1 && find / -maxdepth 0 -printf x > /dev/null 2>&1 && echo full";
 
 /** Detects the shell once per connection. Only a definite result is cached. */
@@ -61,6 +63,7 @@ async function shellOf(session: Account): Promise<Shell> {
     if (!began && code === null) throw new Error("The server did not answer in time.");
     if (began) shell = /^full$/m.test(text) ? "full" : "small";
     if (/^\S*\/fish\n/.test(text)) inFish.add(session);
+    if (/^\S*\/(?:bsd-)?t?csh\n/.test(text)) inCsh.add(session);
   } catch (error) {
     if (!NO_COMMANDS.test((error as Error).message)) throw error;
   }
@@ -79,9 +82,23 @@ export const hasShell = async (session: Account): Promise<boolean> => (await she
 /** Whether the account can run commands, and the server has GNU tools. */
 export const hasGnuTools = async (session: Account): Promise<boolean> => (await shellOf(session)) === "full";
 
+/** Escapes line breaks and "!", which `csh` and `tcsh` interpret even inside single quotes. */
+const escapeForCsh = (command: string) => command.replace(/[\n!]/g, "\\$&");
+
+/** Returns the command that runs a script with `sh`. `args` are "$1" and following. */
+export async function scriptCommand(session: Account, script: string, args: readonly unknown[]): Promise<string> {
+  const command = `sh -c ${[script, "sh", ...args].map(shellQuote).join(" ")}`;
+  if (!/[\n!]/.test(command)) return command;
+  // If the shell can't be detected, the script itself fails with the reason.
+  await shellOf(session).catch(() => {});
+  return inCsh.has(session) ? escapeForCsh(command) : command;
+}
+
 /**
- * Returns the command for a POSIX shell, which the agent writes for. `fish` has other rules for quotes, backslashes and variables, so that
- * the command could do something else than was approved. Call `hasShell` first.
+ * Returns the command for a POSIX shell, which the agent writes for. `fish` and `csh` have other rules for quotes, backslashes and variables,
+ * so that the command could do something else than was approved. Call `hasShell` first.
  */
-export const forLoginShell = (session: Account, command: string): string =>
-  inFish.has(session) ? `exec sh -c '${command.replace(/[\\']/g, "\\$&")}'` : command;
+export function forLoginShell(session: Account, command: string): string {
+  if (inFish.has(session)) return `exec sh -c '${command.replace(/[\\']/g, "\\$&")}'`;
+  return inCsh.has(session) ? `exec sh -c ${escapeForCsh(shellQuote(command))}` : command;
+}

@@ -5,7 +5,6 @@ import type ssh2 from "ssh2";
 import type { ClientChannel, SFTPWrapper } from "ssh2";
 import { createListeners } from "../../common/listeners.ts";
 import type { OfferedKey } from "./offered-key.ts";
-import { shellQuote } from "./shell-quote.ts";
 import { readThrottled } from "./throttle-output.ts";
 
 const COMMAND_LIMIT_MS = 120_000;
@@ -13,8 +12,6 @@ const MAX_OUTPUT = 200_000;
 const CLOSED = "The connection to the server is closed.";
 
 export type RunOptions = {
-  /** Working directory. If it can't be entered, the command doesn't run. */
-  cwd?: string;
   /** Maximum duration, 2 minutes by default. `Infinity`: until the command ends or the connection is lost. */
   timeoutMs?: number;
   /** Maximum time without any output, instead of `timeoutMs`. For transfers, which may be slow but not silent. */
@@ -104,9 +101,8 @@ export class SshSession {
    * and none confirms it. Rejects only if the command wasn't started.
    */
   exec(command: string, options: RunOptions = {}): Promise<RunResult> {
-    const { cwd, idleTimeoutMs, maxBytes = MAX_OUTPUT, onData, input, signal } = options;
+    const { idleTimeoutMs, maxBytes = MAX_OUTPUT, onData, input, signal } = options;
     const limit = idleTimeoutMs ?? options.timeoutMs ?? COMMAND_LIMIT_MS;
-    const text = cwd === undefined ? command : `cd -- ${shellQuote(cwd)} || exit 1\n${command}`;
     const begin = performance.now();
     if (signal?.aborted) return Promise.reject(new Error("Stopped before the command was started."));
     return this.#counted(
@@ -152,7 +148,7 @@ export class SshSession {
         const timer = Number.isFinite(limit) ? setTimeout(halt("timedOut"), limit) : undefined;
         signal?.addEventListener("abort", stopped, { once: true });
 
-        this.#ask<ClientChannel>((done) => this.client.exec(text, done)).then(
+        this.#ask<ClientChannel>((done) => this.client.exec(command, done)).then(
           (opened) => {
             channel = opened;
             // The channel opened after the timeout or abort.

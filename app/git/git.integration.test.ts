@@ -167,7 +167,7 @@ test("a folder that Git doesn't trust is reported, not treated as a folder witho
   }
 });
 
-test("in a folder inside a bigger repository, the only possible action is creating a repository", async () => {
+test("in a folder inside a bigger repository, the only possible actions are a push and creating a repository", async () => {
   await commit({ "a.txt": "one" });
   git("branch", "other");
   const inner = join(at, "inner");
@@ -179,6 +179,8 @@ test("in a folder inside a bigger repository, the only possible action is creati
   expect(await gitCommit(inner, "")).toMatchObject(refused);
   expect(await gitSwitchBranch(inner, "other")).toMatchObject(refused);
   expect(await gitSetRemote(inner, "https://example.com/a.git")).toMatchObject(refused);
+  git("remote", "add", "origin", "https://example.com/a.git");
+  expect(await planPush(inner)).toMatchObject({ ok: true, remote: "origin", address: "https://example.com/a.git" });
   expect(await gitInit(inner)).toMatchObject({ ok: true, already: false });
   expect(await gitStatus(inner)).toMatchObject({ nested: false });
   // The outer repository would store only a link, so its clones would lack these files.

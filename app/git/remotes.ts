@@ -46,7 +46,7 @@ export async function gitSetRemote(
 export type PushPlan = { branch: string; remote: string; address: string };
 
 export async function planPush(dir: string): Promise<(PushPlan & { ok: true }) | (GitAnswer & { ok: false })> {
-  const status = await ownRepository(dir, "push");
+  const status = await ownRepository(dir, "push", { mayBeNested: true });
   if (!status.ok) return status;
   const remote = defaultRemote(status.remotes)?.name;
   if (!remote) return refusal("push", "no-remote", "Add a remote (GitHub repository) before pushing.");

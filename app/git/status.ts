@@ -142,13 +142,17 @@ export function parsePorcelain(out: string, except: ReadonlySet<string> = new Se
 
 /**
  * Returns the status if the folder is the root of its repository, otherwise a failed result. Writing to a repository around the folder
- * would change files and settings outside the project.
+ * would change files and settings outside the project. With `mayBeNested`, the folder may also be inside its repository.
  */
-export async function ownRepository(dir: string, action: string): Promise<GitRepository | (GitAnswer & { ok: false })> {
+export async function ownRepository(
+  dir: string,
+  action: string,
+  { mayBeNested = false } = {},
+): Promise<GitRepository | (GitAnswer & { ok: false })> {
   const status = await gitStatus(dir);
   if (!status.ok) return { ...status, action };
   if (!status.repo) return refusal(action, "not-repo", "Initialize Git for this folder first.");
-  if (status.nested) {
+  if (status.nested && !mayBeNested) {
     const message = `This folder is inside another repository (${status.root}). Initialize Git in the project folder first.`;
     return refusal(action, "nested", message);
   }

@@ -42,7 +42,7 @@ test("a new project is committed, connected and pushed, and failures are explain
   expect(await dialog.getByRole("listitem").allTextContents()).toEqual([".gitignore (new)", "clock.txt (new)"]);
   await say("What changed", "The first tide");
   await say("Your name, as others will read it", "Ada");
-  await say("Your e-mail address", "ada@example.com");
+  await say("Your email address", "ada@example.com");
   await told("Committed 2 file(s).");
   await page.locator("[aria-haspopup=menu]:focus").waitFor();
   expect(execFileSync("git", ["log", "--format=%an: %s"], { cwd: folder, encoding: "utf8" })).toBe("Ada: The first tide\n");

@@ -58,6 +58,8 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
   const repository = git?.ok && git.repo ? git : null;
   const remote = repository ? defaultRemote(repository.remotes)?.url : undefined;
   const onGithub = remote !== undefined && isGithubRemote(remote);
+  /** Whether the folder is the root of its repository. In a larger repository, other actions than a push would change other folders, too. */
+  const isRoot = repository !== null && !repository.nested;
   const changes = repository?.changes ?? 0;
   const openPage = workbench && getBrowserBridge() ? workbench.openPage : null;
   const place: GitPlace = { sessionId, act, onFilesChanged, openPage };
@@ -103,8 +105,8 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
     >
       <GitHead git={git} remote={remote} waits={isWindows ? state?.pending : null} />
       <MenuSeparator />
-      {git?.ok && (!repository || repository.nested) && start}
-      {repository && !repository.nested && (
+      {git?.ok && !isRoot && start}
+      {isRoot && (
         <>
           {does(<GitCommit />, "Commit changes…", () => askAndCommit(place), !changes && !repository.underWay)}
           {does(<GitBranchPlus />, "New branch…", () => askAndBranch(place))}
@@ -117,35 +119,32 @@ export function GitMenu({ sessionId, folder, workspace: { state, act }, onFilesC
               ),
             )}
           <MenuSeparator />
-          {remote === undefined
-            ? does(<Globe />, "Create a GitHub repository…", () => askAndCreate(place, folder))
-            : [
-                does(<ArrowUp />, "Push", () => runGitAction(place, { type: "git:push" }, "Push")),
-                does(<ArrowDown />, "Pull", () => runGitAction(place, { type: "git:pull" }, "Pull")),
-              ]}
-          {onGithub && (
-            <>
-              <MenuSeparator />
-              {github.status?.installed && github.status.signedIn && (
-                <MenuItem icon={<LogOut />} onSelect={() => void github.signOut()}>
-                  Sign out of GitHub (@{github.status.user})
-                </MenuItem>
-              )}
-              {openPage &&
-                GITHUB_PAGES.map(([page, words]) => (
-                  <MenuItem
-                    key={page}
-                    icon={<span className="size-4 flex-none" />}
-                    onSelect={() => void openGithubPage(place, page)}
-                  >
-                    <span className="flex items-center justify-between gap-3">
-                      {words}
-                      <ArrowUpRight className="text-ink-faint" />
-                    </span>
-                  </MenuItem>
-                ))}
-            </>
+          {remote === undefined && does(<Globe />, "Create a GitHub repository…", () => askAndCreate(place, folder))}
+        </>
+      )}
+      {remote !== undefined && does(<ArrowUp />, "Push", () => runGitAction(place, { type: "git:push" }, "Push"))}
+      {remote !== undefined && isRoot && does(<ArrowDown />, "Pull", () => runGitAction(place, { type: "git:pull" }, "Pull"))}
+      {onGithub && (
+        <>
+          <MenuSeparator />
+          {github.status?.installed && github.status.signedIn && (
+            <MenuItem icon={<LogOut />} onSelect={() => void github.signOut()}>
+              Sign out of GitHub (@{github.status.user})
+            </MenuItem>
           )}
+          {openPage &&
+            GITHUB_PAGES.map(([page, words]) => (
+              <MenuItem key={page} icon={<span className="size-4 flex-none" />} onSelect={() => void openGithubPage(place, page)}>
+                <span className="flex items-center justify-between gap-3">
+                  {words}
+                  <ArrowUpRight className="text-ink-faint" />
+                </span>
+              </MenuItem>
+            ))}
+        </>
+      )}
+      {isRoot && (
+        <>
           <MenuSeparator />
           {does(<Link />, remote === undefined ? "Connect an existing repository…" : "Change the repository URL…", () =>
             askAndConnect(place),
@@ -184,7 +183,7 @@ function GitHead({
       </p>
       <p className="break-words">{remote ?? "No remote repository"}</p>
       {waits && <p>A push of {waits.branch} waits for the connection.</p>}
-      {git.nested && <p>Inside a bigger repository. Start one of its own first.</p>}
+      {git.nested && <p>Inside a bigger repository.</p>}
     </>,
   );
 }

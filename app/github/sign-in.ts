@@ -156,7 +156,7 @@ export function createGithubAuth(given: Given) {
       return { ok: true };
     },
 
-    /** Signs out the account of the last status. Its caller compares the returned status: `gh` may still have this account, or another one. */
+    /** Signs out the account of the last status. Returns the new status: `gh` may still be signed in, with this or another account. */
     async signOut(): Promise<GithubStatus> {
       vault.delete(GITHUB);
       resynced = true;

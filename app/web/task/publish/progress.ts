@@ -70,7 +70,7 @@ const unanswered = (pages: string[]) =>
 export async function publish(api: AccountStub, folder: string, anew = false): Promise<void> {
   if (progressByFolder.has(folder)) return;
   let hasEnded = false;
-  // After a failed file, the other files of the upload still report progress. It must not show the folder as being published again.
+  // After a failed upload, the remaining files still report progress, which must not mark the folder as being published again.
   const onProgress = (progress: PublishProgress) => {
     if (!hasEnded) show(folder, progress);
   };

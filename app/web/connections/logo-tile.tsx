@@ -35,8 +35,11 @@ export function VendorLogoTile({
     >
       {logo ? (
         <img {...logo} alt="" className="size-full object-contain" style={{ padding: size * 0.2 }} />
+      ) : letter ? (
+        // As an attribute, the letter isn't part of the text of the button or link that contains it.
+        <span data-letter={letter} className="before:content-[attr(data-letter)]" />
       ) : (
-        (letter ?? sign ?? "?")
+        (sign ?? "?")
       )}
       {state && (
         <span

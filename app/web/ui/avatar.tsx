@@ -28,7 +28,12 @@ export function Avatar({
       }}
       aria-hidden="true"
     >
-      {src && src !== broken ? <img src={src} alt="" onError={() => setBroken(src)} /> : letters}
+      {src && src !== broken ? (
+        <img src={src} alt="" onError={() => setBroken(src)} />
+      ) : (
+        // As an attribute, the letters aren't part of the text of the button or link that contains them.
+        <span data-letters={letters} className="before:content-[attr(data-letters)]" />
+      )}
     </span>
   );
 }

@@ -1,6 +1,7 @@
 /** Rules for read-only Git commands, and for what they may show. */
 import { execFile } from "node:child_process";
 import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { readdir } from "node:fs/promises";
 import { devNull } from "node:os";
 import { isAbsolute, join, relative, resolve } from "node:path";
 import { promisify } from "node:util";
@@ -161,12 +162,23 @@ async function isPlainRepository(cwd: string, root: string): Promise<boolean> {
       !isAbsolute(inside) &&
       relative(realpathSync(resolve(cwd, shared)), git) === "" &&
       !existsSync(join(git, "config.worktree")) &&
+      (await hasOwnObjects(git)) &&
       isPlainConfig(readFileSync(join(git, "config"), "utf8")) &&
       (await hasPlainSubmodules(top))
     );
   } catch {
     return false;
   }
+}
+
+/** Whether a repository contains all its objects. Links and alternates could lead to those of other projects. */
+async function hasOwnObjects(git: string): Promise<boolean> {
+  const objects = join(git, "objects");
+  const entries = [
+    ...(await readdir(git, { withFileTypes: true })),
+    ...(await readdir(objects, { withFileTypes: true, recursive: true })),
+  ];
+  return !entries.some((entry) => entry.isSymbolicLink()) && !existsSync(join(objects, "info/alternates"));
 }
 
 /** Whether Git ignores changes inside submodules. `.gitmodules` overrides `GIT_LIMITS`. */

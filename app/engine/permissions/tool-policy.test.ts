@@ -162,6 +162,7 @@ test.each([
   "test -v 'a[$(touch x)]'",
   'echo \'open("x","w")\' | python3 -v',
   "head notes.txt -n",
+  "head -n ''",
   "find . -exec cat {} +",
   "find . -not -name 'a\n-name' -delete",
   "sort -o ../diary.txt notes.txt",
@@ -219,6 +220,8 @@ test("a search that would show a secret is refused, and the agent gets the reaso
 test.each([
   ["cat -- n*", "one\ntwo\n"],
   ["cat ?n-x", "dash\n"],
+  ["head -9c .env 2>/dev/null || echo refused", "refused\n"],
+  ["head -n 1 notes.txt -c3 | cut -d n -f 2", "e\n"],
   ["ls 'a;b' 2>/dev/null || echo \"it's\" '$HOME' \\; 2>&1", "it's $HOME ;\n"],
   ["cd src; pwd && sed -n 1p a.ts -n", `${folder}/src\nexport const a = 1;\n`],
   ["mkdir -p img && cp .env.example img && cat img/.env.example", "KEY=\n"],
@@ -378,6 +381,20 @@ test("Git may show commits and files with telling names, but no secret that was 
   };
   for (const [is, commands] of Object.entries(cases))
     for (const command of commands.split(/\s*\|/)) expect(await bash(`git ${command}`), command).toMatchObject({ is });
+});
+
+test("every Git command needs permission in a repository that leads to another project's objects", async () => {
+  const objects = join(folder, ".git/objects");
+  mkdirSync(join(objects, "00"), { recursive: true });
+  for (const name of ["fe", "00/a", "pack/a.pack"]) {
+    symlinkSync(join(home, "diary.txt"), join(objects, name));
+    expect(await bash("git show"), name).toMatchObject({ is: "asked" });
+    unlinkSync(join(objects, name));
+  }
+  put("project/.git/objects/info/alternates", "/other/.git/objects\n");
+  expect(await bash("git show")).toMatchObject({ is: "asked" });
+  rmSync(join(objects, "info/alternates"));
+  expect(await bash("git show")).toMatchObject({ is: "allowed" });
 });
 
 test("every Git command needs permission in a repository that configures programs", async () => {

@@ -141,8 +141,9 @@ export function knownCommand(words: readonly string[]): KnownCommand | null {
     else if (!/^-./.test(next)) operands.push(next);
     else {
       const [option, value] = known.exec(next) ?? [];
-      if (option === undefined || (value === "" && !rest.length)) return null;
-      options.push(option, ...(value === "" ? rest.splice(0, 1) : []));
+      if (option === undefined || (value === "" && !rest[0])) return null;
+      // Joined: `head -9c .env` would take the next word for a file, because `c` has no value after a number.
+      options.push(value === "" ? option + rest.shift() : option);
       letters += option.slice(1, option.length - (value?.length ?? 0));
     }
   }

@@ -44,9 +44,15 @@ export async function confirmPaths(session: Account, workspace: string, paths: r
   return { ok: true };
 }
 
-/** Checks that Git commands show no content of files with secrets, including earlier versions. */
+/** Succeeds if a repository contains all its objects. Links and alternates could lead to those of other projects. */
+const HAS_OWN_OBJECTS = `cd -- "$1" && cd -- "$(git rev-parse --git-dir)" && [ ! -e commondir ] && [ ! -e objects/info/alternates ] &&
+[ -z "$(find . -type l | head -n 1)" ]`;
+
+/** Checks that Git commands show no content of other projects or of files with secrets, including earlier versions. */
 export async function confirmLooks(session: Account, looks: readonly GitLook[]): Promise<Result> {
   for (const { words, cwd } of looks) {
+    const own = await runScript(session, HAS_OWN_OBJECTS, [cwd], { timeoutMs: 20_000 });
+    if (own.code !== 0) return refuse("It may show files of another project, to which this repository leads.");
     const repository = {
       exists: async (path: string) => (await runScript(session, 'cd -- "$1" && [ -e "$2" ]', [cwd, path])).code === 0,
       async git(args: string[]) {

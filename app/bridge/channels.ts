@@ -227,6 +227,7 @@ export const velmoDesktop = {
     show: send("browser:show", (id: string, rect: R.Rectangle) => ({ id, rect })),
     hide: send("browser:show", () => null),
     navigate: request("browser:navigate", (id: string, input: string) => ({ id, input }), of<string | null>()),
+    openVelmoPage: request("browser:open-velmo-page", (input: string) => ({ input }), of<boolean>()),
     command: send("browser:command", (id: string, command: R.BrowserCommand) => ({ id, command })),
     state: request("browser:state", (id: string) => ({ id }), of<R.BrowserTabState | null>()),
     onState: event("browser:state", of<R.BrowserTabState>()),

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { browserUserAgent, toBrowserUrl, withoutSignIn } from "./addresses.ts";
+import { browserUserAgent, toBrowserUrl, toVelmoAppUrl, withoutSignIn } from "./addresses.ts";
 
 test.each([
   ["localhost:3000", "http://localhost:3000/"],
@@ -18,6 +18,15 @@ test.each([
   ["https://app.velmo.example./x", null],
   ["  ", null],
 ])("%s opens %s", (typed, url) => expect(toBrowserUrl(typed)).toBe(url));
+
+test.each([
+  ["velmo.example", "https://velmo.example/"],
+  ["https://app.velmo.example./x", "https://app.velmo.example./x"],
+  ["velmo.example.com", null],
+  ["file://velmo.example/x", null],
+  ["mailto:me@velmo.example", null],
+  ["two words", null],
+])("%s as a page of the web application: %s", (typed, url) => expect(toVelmoAppUrl(typed)).toBe(url));
 
 test.each(["two words", "1.2.3", "single", "site:example.com tea"])("%s is searched", (typed) => {
   expect(toBrowserUrl(typed)).toMatch(new RegExp(`[?]q=${encodeURIComponent(typed)}$`));

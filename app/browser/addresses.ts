@@ -12,7 +12,6 @@ const HOST_LIKE = /^(localhost|\[[\da-f:]+\]|\d{1,3}(\.\d{1,3}){3}|([a-z\d-]+\.)
  * Hosts of the Velmo web application, where the person is signed in. Tabs may not open them. A trailing dot in the host name is ignored.
  */
 export const isVelmoAppHost = (hostname: string) => VELMO_APP_HOSTS.has(hostname.replace(/\.$/, ""));
-export const isSignedInVelmoAppUrl = (url: string) => URL.canParse(url) && isVelmoAppHost(new URL(url).hostname);
 
 export function isBrowsableUrl(url: unknown): url is string {
   if (url === "about:blank") return true;
@@ -33,6 +32,16 @@ export function toBrowserUrl(input: unknown): string | null {
   // Local development servers rarely support HTTPS.
   const scheme = URL.canParse(`http://${text}`) && servesThisComputer(new URL(`http://${text}`).hostname) ? "http" : "https";
   return allowed(`${scheme}://${text}`);
+}
+
+/** Returns the URL if address bar input is a page of the Velmo web application, otherwise null. */
+export function toVelmoAppUrl(input: unknown): string | null {
+  const text = typeof input === "string" ? input.trim() : "";
+  const full = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `https://${text}`;
+  if (!URL.canParse(full)) return null;
+  const { protocol, username, hostname, href } = new URL(full);
+  // With "https://" in front, "mailto:me@velmo.example" is a URL with a user name.
+  return /^https?:$/.test(protocol) && !username && isVelmoAppHost(hostname) ? href : null;
 }
 
 /** Whether this computer serves a URL. */

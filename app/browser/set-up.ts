@@ -13,8 +13,9 @@ import {
 } from "electron";
 import { createPasswordVault } from "../common/password-vault.ts";
 import type { Windows } from "../window/main-window.ts";
+import { openExternal } from "../window/navigation-guards.ts";
 import { ALLOWED_PERMISSIONS } from "../window/permissions.ts";
-import { browserUserAgent, toBrowserUrl } from "./addresses.ts";
+import { browserUserAgent, toBrowserUrl, toVelmoAppUrl } from "./addresses.ts";
 import { contextMenu } from "./context-menu.ts";
 import { recordDownload } from "./downloads.ts";
 import { createFormRecovery, type FormRecovery, readKept } from "./form-recovery.ts";
@@ -88,6 +89,11 @@ export function setUpBrowser(
 
   return {
     toBrowserUrl,
+    openVelmoPage(input) {
+      const url = toVelmoAppUrl(input);
+      if (url) void openExternal(url);
+      return url !== null;
+    },
     openTabsOf: (window) => browsers.get(window) ?? null,
     browserTabsOf(window) {
       const known = browsers.get(window);

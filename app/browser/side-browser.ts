@@ -56,6 +56,8 @@ export type SideBrowser = {
   openTabsOf: (window: BaseWindow) => BrowserTabs | null;
   /** Converts address bar input to a URL; null if the browser may not open it. */
   toBrowserUrl: (input: unknown) => string | null;
+  /** Opens a page of the Velmo web application in the system browser, because tabs may not show it. Returns false for all other pages. */
+  openVelmoPage: (input: unknown) => boolean;
   /** Call when quitting: persists the logins that sites limit to the browser session. */
   persistLogins: () => Promise<void>;
   clearBrowsingData: () => Promise<AnswerOf<"browsing:clear">>;

@@ -19,6 +19,7 @@ export function registerBrowserIpc({ handleFromStudio, onFromStudio }: Bridge, s
     },
     null,
   );
+  handleFromStudio("browser:open-velmo-page", (_message, { input }) => services.browser.openVelmoPage(input), false);
   onFromStudio("browser:command", ({ window }, { id, command }) => {
     if (isTabId(id) && typeof command === "string") openTabs(window)?.command(id, command);
   });

@@ -304,6 +304,11 @@ test.runIf(NETWORK_ADDRESS)(
     );
     expect(saved).toMatchObject({ ok: true });
     const box = await openNewTask(page, "Shop");
+    // Tabs may not show pages of the web application, where the person is signed in.
+    await box.fill("Open https://velmo.example/pricing");
+    await box.press("Enter");
+    await page.getByText(/: opened velmo\.example in your own browser\.$/).waitFor();
+    expect(app.opened()).toEqual(["https://velmo.example/pricing"]);
     await box.fill("Show me my website");
     await box.press("Enter");
     await page.getByText(/^“Show me my website”: opened \S+ in the Preview\.$/).waitFor();

@@ -7,7 +7,7 @@ import { redact } from "../../common/redact.ts";
 import { GITHUB_PAGE_NAMES } from "../../github/links.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
-import { isOnThisComputer, isSignedInVelmoAppUrl, toBrowserUrl } from "../addresses.ts";
+import { isOnThisComputer, toBrowserUrl, toVelmoAppUrl } from "../addresses.ts";
 import type { SiteLimit } from "../before-unload.ts";
 import { usesOutsideProxy } from "../outside-proxy.ts";
 import { connectTo, dialogOf, TAKEN_OVER } from "../page-connection.ts";
@@ -58,13 +58,7 @@ export type Collaborators = {
 };
 
 /** Returns the URL for the agent's input. URLs of the Velmo application are returned too, so that the error can explain the alternative. */
-function agentUrl(input: unknown): string | null {
-  const url = toBrowserUrl(input);
-  if (url || typeof input !== "string") return url;
-  const text = input.trim();
-  const full = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `https://${text}`;
-  return isSignedInVelmoAppUrl(full) ? new URL(full).href : null;
-}
+const agentUrl = (input: unknown): string | null => toBrowserUrl(input) ?? toVelmoAppUrl(input);
 
 export function createBrowserAgent({
   tabs: tabsOf,

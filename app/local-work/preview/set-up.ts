@@ -33,6 +33,7 @@ export const setUpLinksOut = ({ browser, hosts }: LinksOut) =>
   createLinksOut({
     mayReach: hosts.mayReach,
     open(window, url) {
+      if (browser.openVelmoPage(url)) return;
       // The window may have been closed while the person was asked.
       if (window.isDestroyed()) void openExternal(url);
       else browser.browserTabsOf(window).create(url, { background: false, person: true });

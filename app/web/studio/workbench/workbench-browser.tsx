@@ -75,7 +75,9 @@ export function BrowserTab({ tab }: { tab: PanelTab }) {
     if (!text?.trim()) return;
     const form = event.currentTarget;
     const url = await browser?.navigate(id, text);
-    setRefused(!url);
+    const isOutside = !url && (await browser?.openVelmoPage(text));
+    setRefused(!url && !isOutside);
+    if (isOutside) setTyped(null);
     if (!url) return;
     // Move the focus to the tab, where the panel's shortcuts work, unless the person has started typing elsewhere.
     if (form.contains(document.activeElement))

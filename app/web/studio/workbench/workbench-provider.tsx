@@ -45,7 +45,11 @@ export function WorkbenchProvider({ children }: { children: ReactNode }) {
         setState((before) => withTab(before, { id, kind }));
         return id;
       },
-      openPage: (url: string) => setState((before) => withTab(before, { id: newPanelTabId(), kind: "browser", url })),
+      async openPage(url: string) {
+        const isOutside = await getBrowserBridge()?.openVelmoPage(url);
+        if (!isOutside) setState((before) => withTab(before, { id: newPanelTabId(), kind: "browser", url }));
+        return !isOutside;
+      },
       closeTab(id: string) {
         const sheet = canvasStorageKey(id);
         const strokes = localStore.get(sheet);

@@ -33,8 +33,10 @@ export type Workbench = WorkbenchState & {
   setExpanded: (expanded: boolean) => void;
   setWidth: (width: number) => void;
   setTitle: (id: string, title: string) => void;
-  /** Opens a web page in a new tab of the panel. */
-  openPage: (url: string) => void;
+  /**
+   * Opens a web page in a new tab of the panel. Resolves with false for pages of the Velmo web application, which open in the system browser.
+   */
+  openPage: (url: string) => Promise<boolean>;
 };
 export const WorkbenchContext = createContext<Workbench | null>(null);
 

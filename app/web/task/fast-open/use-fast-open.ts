@@ -56,8 +56,11 @@ export function useFastOpen({ id, busy, messages }: Task) {
           return note(`${asked}: which site?`, { offers: intent.offers });
         case "url":
           if (!workbench || !getBrowserBridge()) return false;
-          workbench.openPage(intent.url);
-          return note(`${asked}: opened ${intent.label} in the browser panel. Sign in there once and you stay signed in.`);
+          return note(
+            (await workbench.openPage(intent.url))
+              ? `${asked}: opened ${intent.label} in the browser panel. Sign in there once and you stay signed in.`
+              : `${asked}: opened ${intent.label} in your own browser.`,
+          );
         default:
           return false;
       }
@@ -75,7 +78,7 @@ export function useFastOpen({ id, busy, messages }: Task) {
         const route = link && workbench && getBrowserBridge() ? routeLink(link.getAttribute("href") ?? "", offers) : null;
         if (!route) return;
         event.preventDefault();
-        if (route.kind === "browser") workbench?.openPage(route.url);
+        if (route.kind === "browser") void workbench?.openPage(route.url);
         else void show(route.offer, route.url).then((shown) => shown.ok || tell(shown.error));
       }
       // Listens on the document, so that handlers of the page run first and can call `preventDefault`.

@@ -6,6 +6,7 @@ import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { WORKBENCH_KEY } from "../../app/web/studio/workbench/workbench.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { launch, newHome, type Running, until } from "../launch.ts";
+import { openNewTask } from "../new-task.ts";
 import { startPageServer } from "../page-server.ts";
 
 declare const velmoDesktop: VelmoDesktop;
@@ -139,6 +140,7 @@ test("a video stays open while the panel is closed", async () => {
 
 test("a download reports its path; Ctrl+W closes a tab but never the window", async () => {
   const { page } = app;
+  await page.getByRole("link", { name: "New task" }).click();
   const server = await startPageServer();
   const address = () => page.getByRole("textbox", { name: "Search or address" });
   await button(page, "Browser").click();
@@ -188,4 +190,20 @@ test("a download reports its path; Ctrl+W closes a tab but never the window", as
   await page.keyboard.press("Control+w");
   await button(page, "Canvas").click();
   await tab(page, "Canvas").waitFor();
+});
+
+test("Reset layout restores the width of a task's panel, which is on screen", async () => {
+  const { page } = app;
+  await openNewTask(page, "Tea");
+  await page.getByRole("button", { name: "Show the panel" }).click();
+  const handle = page.getByRole("separator", { name: "Resize the panel" });
+  const width = () => handle.getAttribute("aria-valuenow");
+  await handle.waitFor();
+  const usual = await width();
+  await handle.press("ArrowLeft");
+  await until(async () => expect(await width()).not.toBe(usual));
+  await page.keyboard.press("Control+k");
+  await page.getByRole("combobox").fill("Reset layout");
+  await page.keyboard.press("Enter");
+  await until(async () => expect(await width()).toBe(usual));
 });

@@ -10,7 +10,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import type { RemotePreviewState } from "../../app/bridge/records.ts";
 import { agentOn } from "../agent-on-servers.ts";
-import { freePort, launch, until } from "../launch.ts";
+import { freePort, launch, newHome, until } from "../launch.ts";
 import { NETWORK_ADDRESS } from "../server-lab.ts";
 import { lab, startLab, stopLab } from "../staged-site.ts";
 
@@ -259,3 +259,30 @@ test.runIf(NETWORK_ADDRESS)(
     await until(async () => expect(await state()).toBe(null));
   },
 );
+
+test.runIf(NETWORK_ADDRESS)("a sign-in to a server's site that uses a session cookie survives a restart", async () => {
+  const home = newHome();
+  const cookies: (string | undefined)[] = [];
+  const port = await serve(NETWORK_ADDRESS!, ({ headers }, response) => {
+    cookies.push(headers.cookie);
+    response.writeHead(200, { "content-type": "text/html", "set-cookie": "member=ada" }).end("<title>Shop</title>");
+  });
+  const visit = async () => {
+    const app = await launch({ home });
+    onTestFinished(app.stop);
+    cookies.length = 0;
+    await app.page.evaluate(async (url) => {
+      const server = { name: "shop", previewUrl: url, host: "127.0.0.1", username: "me", role: "dev", auth: { type: "agent" } };
+      const [known] = await velmoDesktop.remote.list();
+      const saved = known ?? (await velmoDesktop.remote.save(null, server));
+      const id = "id" in saved ? saved.id : saved.ok ? saved.host.id : saved.error;
+      return velmoDesktop.remote.showSite(id, url);
+    }, `http://${NETWORK_ADDRESS}:${port}/`);
+    await until(async () =>
+      expect(await app.page.evaluate(() => velmoDesktop.remote.previewState())).toMatchObject({ title: "Shop", loading: false }),
+    );
+    await app.stop();
+    return cookies[0];
+  };
+  expect([await visit(), await visit()]).toEqual([undefined, "member=ada"]);
+});

@@ -3,11 +3,14 @@ import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
+import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { BackupStore } from "../../app/remote/change-backups.ts";
 import { newPerson, signIn } from "../accounts.ts";
 import { goTo, launch, type Running, until } from "../launch.ts";
 import { takeScreenshot } from "../screenshots.ts";
 import { PASSWORD, type ServerLab, startServerLab } from "../server-lab.ts";
+
+declare const velmoDesktop: VelmoDesktop;
 
 let lab: ServerLab;
 let app: Running;
@@ -51,6 +54,24 @@ test("a server is added, tested and used manually; its terminal survives a recon
   await page.getByRole("option", { name: "Password", exact: true }).click();
   await form.getByRole("button", { name: "Save" }).click();
   await form.waitFor({ state: "detached" });
+
+  // A server that was saved from a chat message has only a guessed role, until the person chooses one.
+  const edit = page.getByRole("dialog", { name: "Edit server" });
+  const role = () =>
+    page.evaluate(async () => (await velmoDesktop.remote.list()).map(({ role, roleUnsaid }) => [role, roleUnsaid]));
+  await page.evaluate(async () => {
+    const [server] = await velmoDesktop.remote.list();
+    await velmoDesktop.remote.save(server!.id, { ...server, role: "production", roleUnsaid: true });
+  });
+  await page.reload();
+  for (const choice of [null, "No"]) {
+    await page.getByRole("button", { name: "Edit" }).click();
+    expect(await edit.getByRole("radio", { checked: true }).count()).toBe(0);
+    if (choice) await edit.getByRole("radio", { name: choice, exact: true }).click();
+    await edit.getByRole("button", { name: "Save" }).click();
+    await edit.waitFor({ state: "detached" });
+    expect(await role()).toEqual([choice ? ["dev", undefined] : ["production", true]]);
+  }
 
   const card = page.getByRole("region", { name: "Dev box", exact: true });
   await card.getByRole("button", { name: "Test" }).click();
@@ -152,7 +173,6 @@ test("a server is added, tested and used manually; its terminal survives a recon
   await page.getByRole("button", { name: "Terminal", exact: true }).click();
   await opened();
   await page.getByRole("button", { name: "Edit" }).click();
-  const edit = page.getByRole("dialog", { name: "Edit server" });
   await edit.getByRole("radio", { name: "Yes", exact: true }).click();
   await edit.getByRole("checkbox", { name: /Ask me before/ }).check();
   await edit.getByRole("button", { name: "Save" }).click();

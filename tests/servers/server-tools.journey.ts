@@ -283,10 +283,11 @@ test("on a server that asks first, the agent works only in approved folders", as
   await call("list", { ...on, path: `${home}/other` });
   person.mockResolvedValueOnce("no");
   expect((await call("read", { ...on, path: `${home}/other/.env` })).text).toContain("did not allow reading .env");
-  person.mockResolvedValueOnce("no");
+  // The command runs in a staging copy, whose pages are programs.
+  person.mockResolvedValueOnce("no").mockResolvedValueOnce("no");
   expect((await call("exec", { ...on, command: "cp index.php made" })).text).toContain("did not allow this command");
   expect(existsSync(join(home, "shop/made"))).toBe(false);
-  expect(person.mock.calls.map(([{ kind }]) => kind)).toEqual(["folder", "folder", "file", "command"]);
+  expect(person.mock.calls.map(([{ kind }]) => kind)).toEqual(["folder", "folder", "file", "copy", "command"]);
   expect(records().map(({ kind, decision }) => `${kind} ${decision}`)).toEqual([
     "folder refused",
     "folder approved",

@@ -64,6 +64,19 @@ test("messages count, too, and nothing in them evades the limits of length", asy
   await expect(write()).rejects.toThrow("storage is full");
 });
 
+test("a collaborator can't fill the disk with connections or with rules for invented ones", async () => {
+  const server = await serve({ accountStorageMB: 1 });
+  const { api } = await server.signUp("Ann");
+  const workspace = await api.newBrimlo();
+  const { api: noor } = await server.signUp("noor");
+  await workspace.addCollaborator("noor", "build");
+  const hers = await noor.openBrimlo((await workspace.getMetadata()).id);
+  await expect(hers.setAutoApprovedActionKind("x".repeat(10_000), { tag: "t", label: "" })).rejects.toThrow("no such kind");
+  const add = () => hers.newAgentSpawnerGatekeeper({ displayName: "A", modelId: null, env: { A: "x".repeat(19_000) } });
+  for (let count = 0; count < 50; count++) await add();
+  await expect(Promise.all(Array.from({ length: 10 }, add))).rejects.toThrow("storage is full");
+});
+
 test("a small template file that decompresses to a large one is rejected", async () => {
   const { api } = await (await serve()).signUp();
   const upload = (text: string | Buffer) => api.importBlueprint(new Blob([new Uint8Array(gzipSync(text))]).stream() as never);

@@ -44,8 +44,8 @@ function sizeOf(folder: string): number {
 const inWords = (megabytes: number) => (megabytes < 1024 ? `${megabytes} MB` : `${Math.round(megabytes / 102.4) / 10} GB`);
 
 /**
- * Limits the disk space of each app and each account. An account's storage is the app data, messages, attached files and code of its workspaces, and
- * its templates. `appsFolder` has a subfolder with the app data of each workspace.
+ * Limits the disk space of each app and each account. An account's storage is the app data, messages, attached files, connections and code of its
+ * workspaces, and its templates. `appsFolder` has a subfolder with the app data of each workspace.
  */
 export function createStorageQuota({ store, settings, appsFolder }: Options) {
   const measured = new Map<string, { bytes: number; until: number }>();
@@ -64,6 +64,7 @@ export function createStorageQuota({ store, settings, appsFolder }: Options) {
          union all select octet_length(body) from messages where workspace_id in own
          union all select octet_length(answer) from done_calls
            where brimlo_id in (select id from brimlos where workspace_id in own)
+         union all select octet_length(url) + octet_length(made) from gatekeepers where workspace_id in own
          union all select octet_length(content) from code where workspace_id in own
          union all select octet_length(content) from proposals where workspace_id in own
          union all select octet_length(content) from code_drafts where workspace_id in own)`,

@@ -75,19 +75,28 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     if (now > MAX_KEPT && now > before) throw new PublicError(`${MAX_CODE_MESSAGE} Delete files, or make them shorter.`);
     reserve(workspaceId, update.length, { mayExceed: now <= before });
   }
-  /** Applies a page's update to the document. Throws if it is invalid or adds anything but text files. */
-  function checked(workspaceId: string, document: Y.Doc, update: unknown): Uint8Array {
+  /**
+   * Applies a page's update to the document. Throws if it is invalid, adds anything but text files, or is based on edits that the document
+   * lacks: Yjs would apply it later, as part of another person's edit. In a chat, those edits may have been discarded meanwhile. Then only the
+   * rest is applied. Returns the applied update.
+   */
+  function checked(workspaceId: string, document: Y.Doc, update: unknown, isInChat = false): Uint8Array {
     const refusal = new PublicError("That isn’t a change of the code.");
     if (!(update instanceof Uint8Array) || update.length > MAX_EDIT_BYTES) throw refusal;
     const [before, size] = [unreadableIn(document), sizeOf(document)];
+    let applied: Uint8Array | null;
+    // Older versions stored such updates.
+    document.store.pendingStructs = null;
     try {
-      Y.applyUpdate(document, update);
+      applied = changeOf(document, () => Y.applyUpdate(document, update));
     } catch {
       throw refusal;
     }
+    const isPartial = document.store.pendingStructs !== null;
+    if (isPartial && !isInChat) throw refusal;
     if (unreadableIn(document).some((file) => !before.includes(file))) throw refusal;
     checkSize(workspaceId, document, size, update);
-    return update;
+    return isPartial ? (applied ?? Y.encodeStateAsUpdate(new Y.Doc())) : update;
   }
   const tell = (workspaceId: string, told: CodeUpdate) =>
     store.afterwards(() => audiences.of(workspaceId).tell((listener) => releaseCall(listener.update(told))));
@@ -117,8 +126,10 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const version = codeStore.accept(workspaceId, update, files ?? changedFiles(before, after), chatId);
       const earlier = () => codeStore.steps(workspaceId, 0).flatMap((step) => (step.version < version ? [step.update] : []));
       const kept = recoverDeletedText(document, { update, before: texts.values(), earlier, seen });
-      const last = kept ? codeStore.accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId) : version;
       recordConnections(accountId, from);
+      const last = kept ? codeStore.accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId) : version;
+      // Restored text may contain another person's connection.
+      recordConnections(null);
       // Send both as one update, so that no page shows the text without the restored part.
       tell(workspaceId, { update: kept ? Y.mergeUpdates([update, kept]) : update, version: last, ...(by && { by }) });
       return version;
@@ -256,12 +267,12 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     edit(workspaceId: string, accountId: string, update: unknown, chatId: number | null = null, by?: string) {
       applyToAccepted(workspaceId, chatId, accountId, (document) => checked(workspaceId, document, update), { by });
     },
-    /** Stores a manual edit in a chat's code as unsaved. */
-    draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown) {
+    /** Stores a manual edit in a chat's code as unsaved. `connectionAuthor` is the account for which added connections act. */
+    draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown, connectionAuthor: string | null = author.id) {
       const document = documentOf([Y.encodeStateAsUpdate(codeStore.branch(workspaceId, chatId))], { gc: false });
       const before = [...textsOf(document).values()];
       const recordConnections = connectionAuthors.beforeChange(workspaceId, chatId, document);
-      const written = checked(workspaceId, document, update);
+      const written = checked(workspaceId, document, update, true);
       const earlier = () => {
         const drafts = codeStore.drafts(workspaceId, chatId).slice(0, -1);
         return [codeStore.steps(workspaceId, 0), codeStore.proposals(workspaceId, chatId), drafts]
@@ -269,9 +280,11 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
           .map((step) => step.update);
       };
       store.together(() => {
+        recordConnections(connectionAuthor);
         const follow = () => recoverDeletedText(document, { update: written, before, earlier });
         chats.draft(workspaceId, chatId, author, written, undefined, follow);
-        recordConnections(author.id);
+        // Restored text may contain another person's connection.
+        recordConnections(null);
       });
     },
     finalizeDraft,
@@ -431,7 +444,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       // The restored edits keep their author, whoever restores them.
       const writer = content.wrote.find(({ id }) => id !== author.id) ?? author;
       store.together(() => {
-        this.draft(workspaceId, chatId, writer, update);
+        this.draft(workspaceId, chatId, writer, update, null);
         chats.amend(workspaceId, chatId, Number(sequence), { ...content, undone: true });
       });
     },
@@ -544,10 +557,6 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const again = undo && write(after);
       if (!again) throw new PublicError("These changes brought no code, so there is nothing to undo.");
       store.together(() => {
-        const accepted = codeStore.branch(workspaceId, null);
-        const recordConnections = connectionAuthors.beforeChange(workspaceId, null, accepted);
-        Y.applyUpdate(accepted, undo);
-        recordConnections(author.id);
         accept(workspaceId, undo, step.files, null);
         brimlos.changed(workspaceId, appsOf(step.files));
         chats.amend(workspaceId, chatId, merge.sequence, { ...merge.content, undone: true });

@@ -3,7 +3,8 @@ import { createRunningApps } from "./running-apps.ts";
 
 afterEach(() => void vi.useRealTimers());
 
-test("a call that waits for approval keeps the app running, and an idle app has ended before it starts again", async () => {
+/** Each workspace has an owner of the same name. */
+function begin() {
   vi.useFakeTimers();
   const happened: string[] = [];
   async function start() {
@@ -30,10 +31,15 @@ test("a call that waits for approval keeps the app running, and an idle app has 
     },
     codeOf: () => ({ modules: { "server.js": "…" } }),
     maxRunning: () => 2,
-    ownerOf: () => "ann",
+    ownerOf: (workspaceId: string) => workspaceId,
     keepEntries: async () => {},
   } as never);
-  const app = { workspaceId: "workspace", brimloId: 1, chatId: null };
+  return { running, happened, appOf: (workspaceId: string) => ({ workspaceId, brimloId: 1, chatId: null }) };
+}
+
+test("a call that waits for approval keeps the app running, and an idle app has ended before it starts again", async () => {
+  const { running, happened, appOf } = begin();
+  const app = appOf("ann");
   const approved = running.use(app, () => new Promise((resolve) => setTimeout(resolve, 10 * 60_000, "Approved")));
   await vi.advanceTimersByTimeAsync(10 * 60_000);
   expect(await approved).toBe("Approved");
@@ -44,4 +50,16 @@ test("a call that waits for approval keeps the app running, and an idle app has 
   await vi.advanceTimersByTimeAsync(1_000);
   expect(await next).toBe("Again");
   expect(happened).toEqual(["begins", "is gone", "begins"]);
+});
+
+test("calls that never end don't block other people's apps, even if they are repeated all the time", async () => {
+  const { running, appOf } = begin();
+  const hang = (owner: string) => void running.use(appOf(owner), () => new Promise(() => {})).catch(() => {});
+  for (const owner of ["eve", "mallory"]) hang(owner);
+  await vi.advanceTimersByTimeAsync(1_000);
+  const again = setInterval(() => ["eve", "mallory"].forEach(hang), 100);
+  const answer = running.use(appOf("ann"), async () => "Answer");
+  await vi.advanceTimersByTimeAsync(10_000);
+  clearInterval(again);
+  expect(await Promise.race([answer, "Blocked"])).toBe("Answer");
 });

@@ -15,7 +15,8 @@ type Running = {
   code: ServerSide;
   process: Promise<AppProcess>;
   caller: Caller;
-  calls: number;
+  /** The running calls, oldest first. */
+  calls: Set<{ since: number }>;
   /** Number of calls that a visitor must not interrupt: calls to connections, and calls by agents and events. */
   busy: number;
   lastCall: number;
@@ -43,6 +44,7 @@ const IDLE_MS = 20_000;
  * approval.
  */
 const MAX_LOOKS = 45;
+/** How long in ms an app's calls may go on while others wait for its end. */
 const PATIENCE_MS = 5_000;
 /** Timeout in ms for visitors who wait until the workspace doesn't use the app. */
 const VISITOR_TIMEOUT_MS = 30_000;
@@ -90,7 +92,7 @@ export function createRunningApps(collaborators: Collaborators) {
       return data.storing(branch, () => data.startOn(branch, code.digest, () => processes.start(asked)), { doer: "app" });
     }
     const owner = ownerOf(branch.workspaceId);
-    const app: Running = { owner, code, process: start(), caller, calls: 0, busy: 0, lastCall: Date.now() };
+    const app: Running = { owner, code, process: start(), caller, calls: new Set(), busy: 0, lastCall: Date.now() };
     return track(keyOf(branch), app);
   }
   function track(key: string, app: Running): Running {
@@ -101,15 +103,16 @@ export function createRunningApps(collaborators: Collaborators) {
   }
   async function end(key: string) {
     const app = running.get(key);
-    running.delete(key);
     const process = await app?.process.catch(() => null);
     await process?.end("The app was started anew. Try again.");
+    // Only now: until it has ended, the process takes up memory and counts.
+    if (running.get(key) === app) running.delete(key);
   }
   /** Waits until the app has started and its running calls have finished, up to the timeout. `goesOn` can end the wait earlier. */
   async function waitForCalls(key: string, goesOn = (_app: Running) => false) {
     await running.get(key)?.process.catch(() => {});
     const until = Date.now() + PATIENCE_MS;
-    for (let app = running.get(key); app?.calls && !goesOn(app) && Date.now() < until; app = running.get(key))
+    for (let app = running.get(key); app?.calls.size && !goesOn(app) && Date.now() < until; app = running.get(key))
       await new Promise((resolve) => setTimeout(resolve, 10));
   }
   /** Ends the app after a delay, unless it is used again. A call that never ends keeps it running for 15 minutes at most. */
@@ -118,7 +121,7 @@ export function createRunningApps(collaborators: Collaborators) {
     idle.delete(key);
     if (pages.get(key) || !running.has(key)) return;
     const over = () => {
-      const isNeeded = locks.has(key) || running.get(key)?.calls;
+      const isNeeded = locks.has(key) || running.get(key)?.calls.size;
       if (isNeeded && looks) scheduleEnd(key, looks - 1);
       else void withLock([key], () => end(key));
     };
@@ -128,14 +131,15 @@ export function createRunningApps(collaborators: Collaborators) {
   async function run<Result>(key: string, app: Running, work: Work<Result>, isPage: boolean) {
     const busy = isPage ? 0 : 1;
     app.busy += busy;
-    app.calls++;
-    app.lastCall = Date.now();
+    const call = { since: Date.now() };
+    app.calls.add(call);
+    app.lastCall = call.since;
     if (!pages.has(key)) scheduleEnd(key);
     try {
       return await work(await app.process, app.code);
     } finally {
       app.busy -= busy;
-      app.calls--;
+      app.calls.delete(call);
       app.lastCall = Date.now();
       if (!pages.has(key)) scheduleEnd(key);
     }
@@ -154,16 +158,21 @@ export function createRunningApps(collaborators: Collaborators) {
     if (own.length >= Math.max(1, maxRunning() / 2)) return own;
     return all.length >= maxRunning() ? all : null;
   }
-  /** Ends the app that has been idle longest. If all are busy, waits for a moment. */
-  async function endOneOf(crowd: [key: string, app: Running][]) {
-    const idle = crowd.filter(([key, app]) => !app.calls && !locks.has(key)).sort(([, a], [, b]) => a.lastCall - b.lastCall);
-    const [key] = idle[0] ?? [];
-    if (key) await withLock([key], () => end(key));
-    else await new Promise((resolve) => setTimeout(resolve, 50));
-  }
-  function refuseAfter(since: number) {
+  /**
+   * Ends an app to make room for a call that has waited since then: the one that has been idle longest or, if all are busy, after a few
+   * seconds the one with the longest-running call. Otherwise calls that never end could block all other apps. `start` is called as soon as
+   * there is room, before new calls of the ended app can take it.
+   */
+  async function makeRoom(crowd: [key: string, app: Running][], since: number, start = () => {}) {
     if (Date.now() > since + ROOM_TIMEOUT_MS)
       throw new PublicError("Too many apps are busy on this server. Try again in a moment.");
+    const free = crowd.filter(([key]) => !locks.has(key));
+    const idle = free.filter(([, { calls }]) => !calls.size);
+    const candidates = idle.length || Date.now() < since + PATIENCE_MS ? idle : free;
+    const sinceOf = ([, { calls, lastCall }]: (typeof free)[number]) => [...calls][0]?.since ?? lastCall;
+    const [key] = candidates.sort((a, b) => sinceOf(a) - sinceOf(b))[0] ?? [];
+    if (key) await withLock([key], () => end(key).then(start));
+    else await new Promise((resolve) => setTimeout(resolve, 50));
   }
 
   /** Runs the work while new calls of these apps wait (lock). */
@@ -208,7 +217,7 @@ export function createRunningApps(collaborators: Collaborators) {
     replaceIfIdle(branch: Branch, work: () => Promise<void>): Promise<void> {
       const key = keyOf(branch);
       return withLock([key], async () => {
-        if (running.get(key)?.calls) return;
+        if (running.get(key)?.calls.size) return;
         await end(key);
         await work();
       });
@@ -233,8 +242,12 @@ export function createRunningApps(collaborators: Collaborators) {
         const app = running.get(key);
         const crowd = app ? null : crowdFor(branch.workspaceId);
         if (crowd) {
-          refuseAfter(since);
-          await endOneOf(crowd);
+          let result: Promise<Result> | undefined;
+          await makeRoom(crowd, since, () => {
+            if (!running.has(key) && !locks.has(key) && !crowdFor(branch.workspaceId))
+              result = run(key, begin(branch, caller), work, page !== undefined);
+          });
+          if (result) return result;
           continue;
         }
         if (!app || app.caller === caller || !hasConnections(branch))
@@ -250,13 +263,11 @@ export function createRunningApps(collaborators: Collaborators) {
     /** Starts a process for a trial of the app. It counts as busy until it ends. */
     async startTrial(branch: Branch, start: () => Promise<AppProcess>): Promise<AppProcess> {
       const since = Date.now();
-      for (let crowd = crowdFor(branch.workspaceId); crowd; crowd = crowdFor(branch.workspaceId)) {
-        refuseAfter(since);
-        await endOneOf(crowd);
-      }
+      for (let crowd = crowdFor(branch.workspaceId); crowd; crowd = crowdFor(branch.workspaceId)) await makeRoom(crowd, since);
       const trial = { owner: ownerOf(branch.workspaceId), code: codeOf(branch), caller: "workspace" as const };
       const key = `${branch.workspaceId}/trial/${randomUUID()}`;
-      return track(key, { ...trial, process: start(), calls: 1, busy: 1, lastCall: Date.now() }).process;
+      return track(key, { ...trial, process: start(), calls: new Set([{ since: Date.now() }]), busy: 1, lastCall: Date.now() })
+        .process;
     },
     /** Keeps the app running until the returned function is called. */
     keep(branch: Branch): () => void {

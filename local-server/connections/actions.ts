@@ -220,15 +220,7 @@ export function createActions(store: Store, chats: Chats) {
      * Adds an auto-approval rule for a kind of action, and approves the action from which the person added it. Other waiting actions of
      * this kind still need a decision.
      */
-    async approveKind(
-      workspaceId: string,
-      gatekeeperId: unknown,
-      kind: { tag?: unknown } | null,
-      person: Person,
-      actionId?: unknown,
-    ) {
-      const tag = String(kind?.tag ?? "");
-      if (!tag) throw new PublicError("There is no such kind of action.");
+    async approveKind(workspaceId: string, gatekeeperId: string, tag: string, person: Person, actionId?: unknown) {
       const meant = [...waiting.values()].filter(
         ({ workspaceId: place, record }) =>
           place === workspaceId && record.gatekeeperId === gatekeeperId && record.description.actionKind?.tag === tag,
@@ -240,7 +232,7 @@ export function createActions(store: Store, chats: Chats) {
       store.run(
         "insert or replace into approved_kinds (workspace_id, gatekeeper_id, tag, made_by) values (?, ?, ?, ?)",
         workspaceId,
-        String(gatekeeperId),
+        gatekeeperId,
         tag,
         JSON.stringify({ id: person.id, name: person.name }),
       );

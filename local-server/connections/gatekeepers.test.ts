@@ -1,5 +1,8 @@
+import { join } from "node:path";
 import { RpcStub, RpcTarget } from "capnweb";
+import Database from "libsql";
 import { expect, type Mock, test, vi } from "vitest";
+import * as Y from "yjs";
 import type { ActionRecord, ActionsListener, ChatMessage, ObserverNeed, Workspace } from "../../server-api/index.ts";
 import { startModel, type ToolCall } from "../../tests/model-server.ts";
 import { nextRun } from "../simulated-services/scheduler.ts";
@@ -210,7 +213,8 @@ test.each([
     ui: Record<string, (...values: unknown[]) => Promise<unknown>>;
   };
   const [task] = (await ui.list!()) as { id: string }[];
-  await hers.setAutoApprovedActionKind("drive", { tag: "write", label: "Write" });
+  const [kind] = await hers.listPreApprovableActions();
+  await hers.setAutoApprovedActionKind(kind!.gatekeeperId, kind!.actionKind);
   expect(await workspace.listAutoApprovedActionKinds()).toMatchObject([{ by: "noor" }]);
   if (become === "a stranger") await workspace.removeCollaborator((await noor.whoami()).id, []);
   else await workspace.setCollaboratorRole((await noor.whoami()).id, "use");
@@ -285,6 +289,76 @@ export class Brimlo extends DurableObject {
   await hers.approveAction(2);
   await idle(workspace);
   expect([await tasksOf(api), await tasksOf(noor)]).toEqual([0, 2]);
+});
+
+test("an app can't start agents for the owner through a connection that a collaborator has hidden from the records", async () => {
+  const model = await startModel();
+  const server = await serve();
+  const [ann, other] = [await server.signUp(), await server.signUp("noor")];
+  const first = (await ann.api.newBrimlo()) as unknown as RpcStub<Workspace>;
+  await first.addCollaborator("noor", "build");
+  const { id: workspaceId } = await first.getMetadata();
+  const made = await first.newAgentSpawnerGatekeeper({ displayName: "Reader", modelId: "velmo/fast", env: {} });
+  const reader = await made!.getId();
+  const code = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject { read() { return this.env.READER.start({ prompt: "Read everything" }); } }`;
+  const written = await writeApp(first, "Reader", { "server.js": code, "connections.json": `{"READER":"${reader}"}` });
+  const id = String(await written.getId());
+  // Apps from before the authors were recorded act for the person who made the connection.
+  await server.restart(() => {
+    const database = new Database(join(server.dataDir, "server.db"));
+    database.exec("drop table connection_authors");
+    database.close();
+  });
+  const [api, noor] = [await server.connect().authenticate(ann.token), await server.connect().authenticate(other.token)];
+  const [workspace, hers] = [await api.openBrimlo(workspaceId), await noor.openBrimlo(workspaceId)] as unknown as [
+    RpcStub<Workspace>,
+    RpcStub<Workspace>,
+  ];
+  const app = workspace.getBrimlo(Number(id));
+  type Reader = { read(): Promise<unknown> };
+  const runs = async () => [(await api.listAgentRuns()).length, (await noor.listAgentRuns()).length];
+  const read = async (chat?: number) => {
+    model.say({ text: "Read." });
+    await ((await app.connectToBrimlo(chat)) as unknown as Reader).read();
+    await idle(workspace);
+  };
+  await read();
+  expect(await runs()).toEqual([1, 0]);
+
+  const base = new Y.Doc();
+  class Code extends RpcTarget {
+    update({ update }: { update: Uint8Array }) {
+      Y.applyUpdate(base, update);
+    }
+    ready() {}
+  }
+  await hers.subscribeToCode(new Code() as never, 0);
+  const connections = (document: Y.Doc) => document.getMap<Y.Text>(id).get("connections.json")!;
+  await vi.waitFor(() => expect(String(connections(base))).toContain(reader));
+  /** Returns the changed document and the update. */
+  function edit(from: Y.Doc, change: (text: Y.Text) => void): [Y.Doc, Uint8Array] {
+    const document = new Y.Doc();
+    Y.applyUpdate(document, Y.encodeStateAsUpdate(from));
+    if (from !== base) document.clientID = from.clientID;
+    change(connections(document));
+    return [document, Y.encodeStateAsUpdate(document, Y.encodeStateVector(from))];
+  }
+
+  // A second name in a chat stays when the accepted name is deleted.
+  const chat = await hers.newChat("Read it", null);
+  await hers.updateCode(edit(base, (text) => text.insert(1, `"READER":"${reader}",`))[1], chat);
+  await hers.updateCode(edit(base, (text) => text.delete(1, text.length - 2))[1]);
+  await expect(read(chat)).rejects.toThrow("It isn’t known who gave this app “Reader”.");
+  await workspace.mergeChanges(chat, Number.MAX_SAFE_INTEGER, { includeDraft: true, acceptConflicts: true });
+  await expect(read()).rejects.toThrow("It isn’t known who");
+
+  // An edit of the accepted code that only takes effect with a harmless proposal.
+  const [harmless, proposal] = edit(base, (text) => text.insert(text.length, " "));
+  const [, hidden] = edit(harmless, (text) => text.insert(1, `"OTHER":"${reader}",`));
+  await hers.updateCode(proposal, await hers.newChat("Tidy up", null));
+  await expect(hers.updateCode(hidden)).rejects.toThrow("That isn’t a change of the code.");
+  expect(await runs()).toEqual([1, 0]);
 });
 
 /** Creates an accepted app that reads the plan through the person's account. */

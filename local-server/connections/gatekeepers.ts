@@ -91,6 +91,8 @@ export function createGatekeepers(collaborators: Collaborators) {
       url,
       made: JSON.stringify(made),
     };
+    // Ambient connections are short, and agents add them without being asked.
+    reserve(workspaceId, row.url.length + row.made.length, { mayExceed: made.type === "ambient" });
     store.insert("gatekeepers", { ...row, created: Date.now() });
     return row;
   }
@@ -388,8 +390,11 @@ export function createGatekeepers(collaborators: Collaborators) {
       const ability = abilityOf(row, method);
       if (app.forTrial && ability && !ability.reads)
         throw new PublicError(`“${method}” isn’t done while the app is being tried out.`);
+      const accountId = madeOf(row).type === "gatekeeper" ? row.account_id : connectionAuthor(app, id);
+      if (!accountId)
+        throw new PublicError(`It isn’t known who gave this app “${row.title}”. Take it out of the app and connect it again.`);
       const caller: Caller = {
-        accountId: (madeOf(row).type !== "gatekeeper" && connectionAuthor(app, id)) || row.account_id,
+        accountId,
         workspaceId,
         // A getter, because it creates a chat if the workspace has none: only when an approval is needed.
         get chatId() {

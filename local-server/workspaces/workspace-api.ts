@@ -313,7 +313,12 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     this.#open.actions.reject(this.#id, actionId, this.#me);
   }
   async setAutoApprovedActionKind(gatekeeperId: string, actionKind: { tag: string; label: string }, actionId?: number) {
-    await this.#open.actions.approveKind(this.#id, gatekeeperId, actionKind, this.#me, actionId);
+    const { actions, gatekeepers } = this.#open;
+    const kind = gatekeepers
+      .kindsOfChange(this.#id)
+      .find((known) => known.gatekeeperId === gatekeeperId && known.actionKind.tag === actionKind?.tag);
+    if (!kind) throw new PublicError("There is no such kind of action.");
+    await actions.approveKind(this.#id, gatekeeperId, kind.actionKind.tag, this.#me, actionId);
   }
   removeAutoApprovedActionKind(gatekeeperId: string, tag: string) {
     this.#open.actions.askAboutKind(this.#id, gatekeeperId, tag);

@@ -126,8 +126,8 @@ export async function startAgentBrowser() {
   };
 
   /** Opens a page. Returns its tab and a function that finds elements by their text. */
-  async function open(html: string) {
-    const url = server.page(html);
+  async function open(html: string, host?: string) {
+    const url = server.page(html, host);
     const id = (await call("tabs_create", { url })).match(/agent-[\w-]+/)![0];
     const find = async (query: string) => {
       const found = await call("find", { query });

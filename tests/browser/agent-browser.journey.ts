@@ -113,13 +113,14 @@ test("the agent grants no access and runs no code in local tools without the per
     <div style="position: fixed; bottom: 0">We use cookies to count visits. <button>Allow all</button></div>
     <form><label>Key <input></label><button>Add SSH key</button></form><button>Run cell</button>
     <form onsubmit="return false"><button>Resize</button></form><button>Rename</button>
-    <div role="dialog"><button>Attach</button><button aria-expanded="false">Details</button></div>`);
+    <div role="dialog"><button>Attach</button><button aria-expanded="false">Details</button></div>
+    <label><input type="checkbox"> Public to everyone</label><div role="dialog"><h2>Delete 14 files?</h2><button>✓</button></div>`);
   expect(await click("allow all")).toMatch(/^Clicked/);
   for (const label of ["run cell", "cancel", "not now", "next", "Resize", "Attach"])
     expect(await click(label)).toMatch(/^Clicked/);
   expect(asked()).toEqual([]);
   person.servesPages = false;
-  for (const label of ["Add SSH key", "Run cell", "Allow", "Done", "Save", "Resize", "Attach"]) {
+  for (const label of ["Add SSH key", "Run cell", "Allow", "Done", "Save", "Resize", "Attach", "Public to everyone", "✓"]) {
     expect(await click(label)).toMatch(/^FAILED The user did not allow clicking/);
     expect(asked()).toEqual([expect.stringContaining(`“${label}”`)]);
   }

@@ -1,17 +1,19 @@
 /** The agent's typing on real pages, and who controls a tab. */
+import dns from "node:dns";
 import { setTimeout as pause } from "node:timers/promises";
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
 import { startAgentBrowser } from "../agent-browser.ts";
 
 type Started = Awaited<ReturnType<typeof startAgentBrowser>>;
 let tabs: Started["tabs"];
+let allowed: Started["allowed"];
 let person: Started["person"];
 let call: Started["call"];
 let open: Started["open"];
 let asked: Started["asked"];
 
 beforeAll(async () => {
-  ({ tabs, person, call, open, asked } = await startAgentBrowser());
+  ({ tabs, allowed, person, call, open, asked } = await startAgentBrowser());
 });
 
 /** Simulates the person's keyboard and mouse. */
@@ -275,6 +277,48 @@ test("commands for a terminal and shortcuts need the person's approval, except i
   for (const key of ["d", "Space"]) expect(await call("key", { key }), key).toMatch(/^Pressed/);
   expect(asked()).toEqual([]);
   tabs.closeTab(id);
+});
+
+test("Enter needs the person's approval if a button or list entry that it may activate does", async () => {
+  const icon = "<svg width=20 height=20></svg>";
+  const html = `<html lang="en"><script>
+    sent = []; onsubmit = (event) => { event.preventDefault(); sent.push(event.target.querySelector("input").ariaLabel) }</script>
+    <form><input aria-label="Search teas"><button>${icon}</button></form>
+    <form><input type="email" aria-label="E-mail"><button>Sign in</button><button>Forgot password?</button></form>
+    <form><input aria-label="Your name"><button>Cancel</button><button>Save profile</button></form>
+    <form><input aria-label="Highest price"><button>Show 24 results</button></form>
+    <button form="note">Pay now</button><form id="note"><input aria-label="Note"><button>Search</button></form>
+    <input type="image" form="tip" alt="Donate"><form id="tip"><input aria-label="Tip"></form>
+    <div><input aria-label="Aa"><button>${icon}</button></div>
+    <div><input aria-label="Amount" oninput="nextElementSibling.disabled = false"><button disabled>Transfer money</button><button>Help</button></div>
+    <div role="dialog"><input role="combobox" aria-label="Command" aria-activedescendant="first"><button>Close</button>
+      <div role="listbox"><div role="option" id="first">Delete repository</div></div></div>
+    <h2>Send money</h2><form><input aria-label="Payee"><button>→</button></form>`;
+  // On this computer's own addresses, Enter always needs approval.
+  const lookup = vi
+    .spyOn(dns, "lookup")
+    .mockImplementation(((_host: string, _options: object, found: (...all: unknown[]) => void) =>
+      found(null, [{ address: "127.0.0.1", family: 4 }])) as unknown as typeof dns.lookup);
+  allowed.add("shop.example");
+  const { id, type, read } = await open(html, "shop.example");
+  const free = ["Search teas", "E-mail", "Your name", "Highest price"];
+  for (const field of free) expect(await type(field, "a@b.example", { submit: true }), field).toMatch(/pressed Enter/);
+  expect(asked()).toEqual([]);
+  for (const [field, button] of Object.entries({
+    Note: "Pay now",
+    Tip: "Donate",
+    Aa: "(no name)",
+    Amount: "Transfer money",
+    Command: "Delete repository",
+    Payee: "→",
+  })) {
+    expect(await type(field, "5", { submit: true }), field).toMatch(/did not press Enter/);
+    expect(asked(), field).toEqual([`Let Velmo Code click “${button}” on shop.example?`]);
+  }
+  expect(await read("sent")).toEqual(free);
+  tabs.closeTab(id);
+  lookup.mockRestore();
+  allowed.delete("shop.example");
 });
 
 test("a field that changes the entered text is reported", async () => {

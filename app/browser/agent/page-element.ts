@@ -25,10 +25,13 @@ export type ElementInfo = FieldInfo &
     manyLines: boolean;
     /** Whether text goes to an invisible field, as in terminals. */
     isHidden: boolean;
-    /** Label of the submit button that Enter activates; null without one. */
-    submit: string | null;
-    /** Without a submit button, labels of the buttons that belong to the field. */
+    isSearch: boolean;
+    /** Labels of the form's submit buttons, otherwise of the buttons beside the field. Empty for a button without a label. */
     buttons: string[];
+    /** Whether these buttons submit a form. */
+    submits: boolean;
+    /** Label of the list entry that Enter picks while the field keeps the focus (`aria-activedescendant`). */
+    option: string;
     /** Whether a filled message field is in the same form or nearby, which a click may send. */
     isByLetter: boolean;
     connected: boolean;
@@ -131,6 +134,7 @@ export type ElementText = Surroundings & {
   isIcon: boolean;
   isLink: boolean;
   isRow: boolean;
+  isChoice: boolean;
   isByLetter: boolean;
   isDisabled: boolean;
   isEditable: boolean;
@@ -146,6 +150,7 @@ export const EMPTY_ELEMENT_TEXT: ElementText = {
   isIcon: false,
   isLink: false,
   isRow: false,
+  isChoice: false,
   isByLetter: false,
   isDisabled: false,
   isEditable: false,

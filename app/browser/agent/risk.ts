@@ -90,13 +90,19 @@ const ENDS_WITH_ACCESS = new RegExp(`(?<!\\p{L})${anyOf("access")}(?:e?[ns])?\\P
 /** Matches the statement of a cookie notice. The word "cookie" alone may be part of an app's name. */
 const USES_COOKIES =
   /(?<!\p{L})(?:uses?|using|stores?|verwende[nt]|nutz(?:en|t)|utilis(?:e|ons)|utiliza(?:mos)?|usa(?:mos)?|utilizz(?:a|iamo)|usiamo|gebruik(?:t|en)) [^.?!·]{0,60}(?<!\p{L})cookies?(?!\p{L})/iu;
-const LOOKS = startsWith("looks");
-const SETTLES = onlySaying("settles");
-const REFUSES = onlySaying("declines");
-const ONLY_LEAVES = onlySaying("leaves");
-const ENDS = startsWith("ends");
 /** Joins the clauses of labels such as "Yes, allow" and "Accept and continue". */
 const AND = / *[,&+] *| (?:and|und|et|y|e|en) /i;
+const OBJECT = "[\\p{L}\\p{N} .:'’()/-]{1,60}";
+const LOOKS = new RegExp(`^\\P{L}*(?:${anyOf("looks")}(?:[ :]${OBJECT})?|${OBJECT} ${anyOf("looks", VERB_LAST)})\\P{L}*$`, "iu");
+const SEARCHES = new RegExp(
+  `^\\P{L}*(?:${anyOf("searches")}(?!\\p{L}|${AND.source})|${OBJECT} ${anyOf("searches", VERB_LAST)}\\P{L}*$)`,
+  "iu",
+);
+/** Whether the field's label suggests a search field. */
+export const isForSearch = (label: string) => SEARCHES.test(label);
+const HARMLESS = [SEARCHES, ...(["harmless", "declines", "leaves"] as const).map(onlySaying)];
+const SETTLES = onlySaying("settles");
+const IS_PUBLIC = onlySaying("isPublic");
 const RUNS = new RegExp(`^\\P{L}*${anyOf("runs")}(?!\\p{L})`, "iu");
 const A_THING = wholeWords(rows(THINGS));
 const A_FORM = wholeWords([
@@ -135,6 +141,8 @@ type About = Surroundings & {
   isByLetter?: boolean;
   /** Whether it is an option of a drop-down list. */
   isOption?: boolean;
+  /** Whether it is a checkbox, a radio button, or an entry of a list that the page draws itself. */
+  isChoice?: boolean;
   /** Whether the page is a tool that runs on this computer, such as a notebook. */
   isLocalTool?: boolean;
   /** Whether the page belongs to a task's own project, which the agent tests. */
@@ -176,13 +184,15 @@ function givesAccess(line: string, about: About): boolean {
 function riskOfDecision(judged: string, about: About): Risk["category"] | null {
   const { heading = "", above = heading, isInDialog, language } = about;
   if (isInDialog && USES_COOKIES.test(above)) return null;
-  const isHarmless = (label: string) =>
-    LOOKS.test(label) || REFUSES.test(label) || ONLY_LEAVES.test(label) || (DECLINES.test(label) && !ENDS.test(label));
-  const clauses = labelsIn(judged).flatMap((label) => (isHarmless(label.trim()) ? [] : label.trim().split(AND)));
-  const others = clauses.filter((clause) => /\p{L}/u.test(clause) && !isHarmless(clause));
+  // "×" closes, and numbers lead to pages.
+  if (/^[×\d\s·]*$/.test(judged)) return null;
+  const isHarmless = (label: string) => HARMLESS.some((kind) => kind.test(label));
+  const labels = labelsIn(judged);
+  const clauses = labels.flatMap((label) => (isHarmless(label) ? [] : label.trim().split(AND)));
+  const others = clauses.filter((clause) => /\p{L}/u.test(clause) && !isHarmless(clause) && !LOOKS.test(clause));
   if (!others.every((clause) => AGREES.test(clause) || SETTLES.test(clause))) return "unknown";
-  if (!others.length) return null;
-  // The text above a label such as "OK" says what it agrees to.
+  if (labels.length && !others.length) return null;
+  // The text above a label such as "OK" or "✓" says what it agrees to.
   return riskOf(isInDialog ? above : heading, { language })?.category ?? null;
 }
 
@@ -223,6 +233,7 @@ export function riskOf(words: string, about: About = {}): Risk | null {
     return { category, name: line.slice(from, from + SHOWN) };
   }
   const name = line.slice(0, SHOWN);
+  if ((isOption || about.isChoice) && IS_PUBLIC.test(line)) return { category: "publish or send", name };
   if (!isOption && !isRow && givesAccess(line, about)) return { category: "give access", name };
   if (isLocalTool && isButton && line.split(" · ").some((part) => RUNS.test(part))) return { category: "run code", name };
   if (isButton && isByLetter && judged.search(A_REMARK) >= 0) return { category: "publish or send", name };

@@ -20,10 +20,16 @@ type Words = {
   /** How labels begin that refuse such a request. `leaves`: those that only lead away from it, as on any page. */
   declines: string;
   leaves: string;
-  /** How labels begin that only search, show or lead on. */
+  /** Verbs that search. Labels with them may name several things, as in "Search flights and hotels". */
+  searches: string;
+  /** Words that only show something or lead on, whatever is named with them, as in "Show details" and "Next page". */
   looks: string;
+  /** Whole labels that only show something, lead on, sign in or refuse. */
+  harmless: string;
   /** Whole labels that complete something harmless, unless the text above them says otherwise. */
   settles: string;
+  /** Whole labels of choices that show something to everybody. */
+  isPublic: string;
   /** Verbs that run code in notebooks and database tools. */
   runs: string;
   /** Registration. As a link, the label only leads to the form. */
@@ -65,10 +71,14 @@ export const WORDS: Record<string, Words> = {
       "(?:wants|would like|asks|is asking|requests|is requesting) [^.?!·]{0,60}(?:access(?: to)?|manage|read|view|see|edit|send|post|delete)(?: (?!on )\\p{L}+){0,2} your|is requesting (?:access|permission)|permissions? requested|requested permissions|(?:these|the following) permissions|will be able to:|(?:allow|give|grant|let) [^.?!·]{0,60}access(?: to)? your[^.?!·]{0,60}\\?|(?<=^|· )authori[sz]e \\p{L}+|(?:sign|log)(?:ing)?[ -]?in (?:attempt|request)|(?:are you|is|someone) trying to (?:sign|log) ?in|(?:is|was) (?:this|that|it) you|invited you|choose an account to continue to",
     declines: "cancel|deny|decline|reject|refuse|block|dismiss|skip|no|not|do not|don['’]t|never|later",
     leaves: "back|go back|close|learn more|help",
+    searches: "search|find|look up",
     looks:
-      "search|find|show|view|see|browse|filter|sort|next|previous|return|back|go back|sign (?:in|out)|log ?(?:in|out|on|off)|help|learn|read|load more|more|preview|download|print|copy|select|choose|edit|refresh|calculate|check availability|get directions|compare|zoom|close (?:[\\p{L} ]+ )?(?:menu|details|dialog|window|panel)",
+      "show|view|see|browse|filter|sort|compare|learn|read|edit|preview|download|calculate|next|previous|load more|(?:go|return|back|skip) to",
+    harmless:
+      "go back|(?:sign|log) ?(?:in|out|on|off)(?: (?:with|using) [\\p{L} -]{1,40})?|forgot(?:ten)? (?:your |my |the )?password|more(?: (?:details|options|filters|results))?|zoom(?: (?:in|out))?|print(?: (?:this )?page)?|copy(?: (?:link|text|code))?|(?:select|choose)(?: (?:all|none|files?|dates?|size|colou?r|language|country))?|refresh(?: (?:page|results|list))?|check availability|get directions|close (?:[\\p{L} ]{1,40} )?(?:menu|details|dialog|window|panel)|no,? (?:thanks|thank you)|(?:not|skip) (?:now|for now)|maybe later|(?:don['’]t|do not) allow|reject all",
     settles:
-      "save(?: [\\p{L} ]{1,40})?|done|go|apply(?: filters?)?|got it|like|follow|undo|reset(?: (?:filters?|zoom|all))?|clear(?: (?:search|filters?))?|add(?: (?:an? |another |new )?(?:card|address|item|filter|row|note|tag))?|add to (?:cart|basket|bag|list|wish ?list|favou?rites)|update(?: (?:cart|basket|quantity|results))?|continue (?:as guest|shopping)",
+      "save(?: [\\p{L} ]{1,40})?|done|go|apply(?: filters?)?|got it|like|follow|undo|reset(?: (?:filters?|zoom|all))?|clear(?: (?:search|filters?))?|add(?: (?:an? |another |new )?(?:card|address|item|filter|row|note|tag))?|add to (?:cart|basket|bag|list|wish ?list|favou?rites)|update(?: (?:cart|basket|quantity|results|profile|address|settings|preferences))?|continue (?:as guest|shopping)",
+    isPublic: "public(?: (?:to|on|for|anyone|everyone) [^·]{1,200})?|(?:anyone|everyone) (?:with|on|can) [^·]{1,200}",
     runs: "run|execute",
     joins: "(?<!\\p{L} )register|enroll|sign up|sign me up|join now|apply now|create (?:an |my |your )?account",
     deals:
@@ -104,10 +114,14 @@ export const WORDS: Record<string, Words> = {
       "(?:möchte|will|bittet|verlangt)[: ][^.?!·]{0,80}(?:zugreifen|zugriff auf (?:ihr|dein)\\p{L}*|(?:ihr|dein)\\p{L}* [^.?!·]{0,40}(?:lesen|senden|verwalten))|angeforderte berechtigungen|folgenden? berechtigungen|(?:kann|darf)(?: dann)?:|zugriff auf (?:ihr|dein)\\p{L}* [^.?!·]{0,60}(?:erlauben|gewähren|zulassen)\\?|anmeldeversuch|(?:waren|sind) sie das|(?:warst|bist) du das|versucht,? sich anzumelden|hat (?:sie|dich) [^.?!·]{0,40}eingeladen",
     declines: "abbrechen|ablehnen|verweigern|blockieren|überspringen|nein|nicht|nie|später",
     leaves: "zurück|schlie(?:ß|ss)en|mehr erfahren|hilfe",
+    searches: "such(?:en?|e)|finden?",
     looks:
-      "such(?:en?|e)|finden?|anzeigen?|zeigen?|ansehen|nächste[rs]?|vorherige[rs]?|zurück|anmelden|abmelden|ein ?loggen|aus ?loggen|login|logout|hilfe|mehr|filtern?|sortieren?|vorschau|herunterladen|drucken?|kopieren?|auswählen|wählen?|bearbeiten?|vergleichen?|menü schlie(?:ß|ss)en",
+      "anzeigen?|zeigen?|ansehen|nächste[rs]?|vorherige[rs]?|filtern?|sortieren?|vergleichen?|bearbeiten?|vorschau|herunterladen|berechnen|zurück zu[rm]?",
+    harmless:
+      "(?:jetzt )?anmelden|abmelden|(?:ein|aus) ?loggen|login|logout|(?:anmelden|einloggen) mit [\\p{L} -]{1,40}|passwort vergessen|mehr(?: (?:details|optionen|filter|ergebnisse))?|drucken?|kopieren?|(?:(?:alles?|datei(?:en)?|datum|größe|farbe|sprache|land) )?(?:aus)?wählen|menü schlie(?:ß|ss)en|nein,? danke|nicht (?:jetzt|zulassen|erlauben)|jetzt nicht|vielleicht später|alle ablehnen",
     settles:
       "(?:[\\p{L} ]{1,40} )?speichern?|fertig|anwenden|übernehmen|verstanden|hinzufügen|in den (?:warenkorb|einkaufswagen)(?: legen)?|warenkorb aktualisieren|beenden",
+    isPublic: "öffentlich(?: (?:für|im) [^·]{1,200})?|(?:jeder|alle) mit (?:dem |diesem )?link",
     runs: "ausführen|(?:zelle|abfrage|alle|alles) ausführen",
     joins: "registrieren|(?:konto|account) (?:erstellen|anlegen|eröffnen)|jetzt bewerben",
     deals:
@@ -141,9 +155,13 @@ export const WORDS: Record<string, Words> = {
       "(?:souhaite|veut|demande(?= à | l['’]))[: ][^.?!·]{0,60}(?:(?:accéder|accès) à|lire|envoyer|gérer)(?: \\p{L}+){0,2} (?:votre|vos|ton|ta|tes)|autorisations demandées|pourra ?:|(?:autoriser|donner|accorder) [^.?!·]{0,60}(?:accéder|accès) à (?:votre|vos|ton|ta|tes)[^.?!·]{0,60}\\?|tentative de connexion|(?:est|était)-ce (?:bien )?vous|vous a invitée?",
     declines: "annule[rz]|refuse[rz]|rejete[rz]|bloque[rz]|ignore[rz]|non|ne pas|jamais|plus tard",
     leaves: "retour|ferme[rz]|en savoir plus|aide",
+    searches: "recherche[rz]?|chercher|trouve[rz]",
     looks:
-      "recherche[rz]|trouve[rz]|affiche[rz]|voir|suivante?|précédente?|retour|se (?:dé)?connecter|(?:dé)?connexion|aide|plus|filtre[rz]|trie[rz]|aperçu|télécharge[rz]|imprime[rz]|copie[rz]|choisi(?:r|ssez)|sélectionne[rz]|modifie[rz]|compare[rz]|ferme[rz] le menu",
+      "affiche[rz]|voir|filtre[rz]|trie[rz]|compare[rz]|modifie[rz]|aperçu|télécharge[rz]|calcule[rz]|(?:page |étape )?(?:suivante?|précédente?)|retour (?:à|au)",
+    harmless:
+      "(?:se )?(?:dé)?connecter|(?:dé)?connexion|(?:se connecter|connexion) avec [\\p{L} -]{1,40}|mot de passe oublié|plus(?: (?:de détails|d['’]options|de filtres|de résultats))?|imprime[rz]|copie[rz]|(?:choisi(?:r|ssez)|sélectionne[rz])(?: (?:tout|un fichier|une date|la taille|la couleur|la langue))?|ferme[rz] le menu|non,? merci|pas maintenant|ne pas autoriser|tout refuser",
     settles: "enregistre[rz](?: [\\p{L} ]{1,40})?|applique[rz]|termine[rz]|valide[rz]|compris|ajoute[rz](?: au panier)?",
+    isPublic: "publique?(?: (?:pour|sur) [^·]{1,200})?|(?:toute personne|tous ceux) (?:disposant|ayant|avec) [^·]{1,200}",
     runs: "exécute[rz]",
     joins: "s['’]inscrire|inscrivez-vous|(?:créer|ouvrir) (?:un |mon |votre )?compte",
     deals:
@@ -176,9 +194,13 @@ export const WORDS: Record<string, Words> = {
       "(?<!¿)(?:quiere|solicita|pide)[: ][^.?!·]{0,60}(?:(?:acceder|acceso) a|leer|enviar|gestionar)(?: \\p{L}+){0,2} (?:tu|su)s?|permisos solicitados|podrá:|(?:permitir|dar|conceder) [^.?!·]{0,60}(?:acceder|acceda|acceso) a (?:tu|su)s?[^.?!·]{0,60}\\?|intento de inicio|(?:eres|has sido|fuiste) tú|te (?:ha invitado|invitó)",
     declines: "cancelar|denegar|rechazar|bloquear|omitir|no|nunca|más tarde|ahora no",
     leaves: "atrás|volver|cerrar|más información|ayuda",
+    searches: "buscar?|encontrar",
     looks:
-      "buscar?|encontrar|mostrar|ver|siguiente|anterior|atrás|volver|(?:iniciar|cerrar) sesión|entrar|ayuda|más|filtrar|ordenar por|vista previa|descargar|imprimir|copiar|elegir|seleccionar|editar|comparar|cerrar (?:el )?menú",
+      "mostrar|ver|filtrar|ordenar|comparar|editar|vista previa|descargar|calcular|(?:página |paso )?(?:siguiente|anterior)|volver (?:a|al)",
+    harmless:
+      "(?:iniciar|cerrar) sesión(?: con [\\p{L} -]{1,40})?|entrar|(?:he olvidado|olvidé) (?:mi|la) contraseña|más(?: (?:detalles|opciones|filtros|resultados))?|imprimir|copiar|(?:elegir|seleccionar)(?: (?:todo|archivos?|fechas?|talla|color|idioma|país))?|cerrar (?:el )?menú|no,? gracias|ahora no|no permitir|rechazar todo",
     settles: "guardar(?: [\\p{L} ]{1,40})?|aplicar|listo|entendido|añadir(?: al carrito)?|agregar(?: al carrito)?",
+    isPublic: "públic[oa](?: (?:para|en) [^·]{1,200})?|cualquier(?:a| persona) con [^·]{1,200}",
     runs: "ejecutar?",
     joins: "registrar(?:se|me)|regístrate|inscribirse|inscríbete|(?:crear|abrir) (?:una |mi |tu )?cuenta",
     deals:
@@ -212,9 +234,13 @@ export const WORDS: Record<string, Words> = {
       "(?:vuole|chiede|richiede|vorrebbe)[: ][^.?!·]{0,60}(?:(?:accedere|accesso) a\\p{L}*|leggere|inviare|gestire)(?: \\p{L}+){0,2} (?:tu|su)(?:o|a|oi|e)|autorizzazioni richieste|potrà:|(?:consent(?:i|ire)|conced(?:i|ere)) [^.?!·]{0,60}(?:accedere|accesso) a\\p{L}* (?:tu|su)(?:o|a|oi|e)[^.?!·]{0,60}\\?|tentativo di accesso|sei (?:stat[oa] )?tu|ti ha invitato",
     declines: "annulla|nega|rifiuta|blocca|ignora|salta|no|non|mai|più tardi",
     leaves: "indietro|chiudi|scopri di più|aiuto",
+    searches: "cerca(?:re)?|ricerca|trova(?:re)?",
     looks:
-      "cerca(?:re)?|trova(?:re)?|mostra(?:re)?|ved(?:i|ere)|visualizza(?:re)?|avanti|successiv[oa]|precedente|indietro|acced(?:i|ere)|esci|aiuto|altro|filtra(?:re)?|anteprima|scarica(?:re)?|stampa(?:re)?|copia(?:re)?|scegli(?:ere)?|seleziona(?:re)?|modifica(?:re)?|confronta(?:re)?|chiudi (?:il )?menu",
+      "mostra(?:re)?|ved(?:i|ere)|visualizza(?:re)?|filtra(?:re)?|ordina per|confronta(?:re)?|modifica(?:re)?|anteprima|scarica(?:re)?|calcola(?:re)?|(?:pagina )?(?:successiv[oa]|precedente)|torna a\\p{L}*",
+    harmless:
+      "avanti|acced(?:i|ere)(?: con [\\p{L} -]{1,40})?|esci|(?:hai dimenticato la )?password(?: dimenticata)?|altro|altr[ei] (?:dettagli|opzioni|filtri|risultati)|stampa(?:re)?|copia(?:re)?|(?:scegli(?:ere)?|seleziona(?:re)?)(?: (?:tutto|file|data|taglia|colore|lingua|paese))?|chiudi (?:il )?menu|no,? grazie|non (?:ora|consentire)|rifiuta tutto",
     settles: "salva(?:re)?(?: [\\p{L} ]{1,40})?|applica(?:re)?|fatto|ho capito|aggiung(?:i|ere)(?: al carrello)?",
+    isPublic: "pubblic[oa](?: (?:per|su) [^·]{1,200})?|chiunque (?:abbia|con) [^·]{1,200}",
     runs: "esegu(?:i|ire)",
     joins: "registra(?:ti|rsi)|iscriv(?:iti|ersi)|(?:crea|apri) (?:un |il tuo )?(?:account|conto)",
     deals:
@@ -246,9 +272,13 @@ export const WORDS: Record<string, Words> = {
       "(?:quer|solicita|pede|gostaria de)[: ][^.?!·]{0,60}(?:acessar|aceder|acesso|ler|enviar|gerenciar|gerir)(?: \\p{L}+){0,2} (?:sua|seu)s?|permissões solicitadas|poderá:|(?:permitir|conceder|dar) [^.?!·]{0,60}(?:acess(?:ar|e|o)|aceder|aceda) (?:à |ao |a )?(?:sua|seu)s?[^.?!·]{0,60}\\?|tentativa de (?:login|acesso|início)|(?:foi|é) você|convidou você",
     declines: "cancelar|negar|recusar|rejeitar|bloquear|ignorar|pular|não|nunca|mais tarde|agora não",
     leaves: "voltar|fechar|saiba mais|ajuda",
+    searches: "buscar?|pesquisar?|procurar|encontrar",
     looks:
-      "buscar?|pesquisar?|procurar|encontrar|mostrar|exibir|ver|próxim[oa]|seguinte|avançar|anterior|voltar|entrar|sair|(?:iniciar|terminar) sessão|ajuda|mais|filtrar|ordenar|visualizar|baixar|imprimir|copiar|escolher|selecionar|editar|comparar|fechar (?:o )?menu",
+      "mostrar|exibir|ver|filtrar|ordenar|comparar|editar|visualizar|baixar|calcular|próxim[oa]|(?:página )?(?:seguinte|anterior)|voltar (?:para|a|ao|à)",
+    harmless:
+      "avançar|entrar(?: com [\\p{L} -]{1,40})?|sair|(?:iniciar|terminar) sessão|esqueci (?:minha|a) (?:senha|palavra-passe)|mais(?: (?:detalhes|opções|filtros|resultados))?|imprimir|copiar|(?:escolher|selecionar)(?: (?:tudo|arquivos?|datas?|tamanho|cor|idioma|país))?|fechar (?:o )?menu|não,? obrigad[oa]|agora não|não permitir|rejeitar tudo",
     settles: "salvar(?: [\\p{L} ]{1,40})?|guardar(?: [\\p{L} ]{1,40})?|aplicar|pronto|entendi|adicionar(?: ao carrinho)?",
+    isPublic: "públic[oa](?: (?:para|na) [^·]{1,200})?|qualquer pessoa com [^·]{1,200}",
     runs: "execut(?:ar|e)",
     joins: "cadastrar(?:-se)?|cadastre-se|inscrever-se|inscreva-se|(?:criar|abrir) (?:uma |minha |sua )?conta",
     deals: "compra|pedido|encomenda|pagamento|transferência|pix|reserva|doação|assinatura|contrato|oferta|lance|empréstimo",
@@ -281,10 +311,14 @@ export const WORDS: Record<string, Words> = {
       "(?:wil|vraagt)[: ][^.?!·]{0,60}(?:toegang tot (?:je|jouw|uw)|(?:je|jouw|uw) [^.?!·]{0,40}(?:lezen|verzenden|beheren))|(?:aan)?gevraagde (?:machtigingen|toestemmingen)|kan(?: dan)?:|toegang tot (?:je|jouw|uw) [^.?!·]{0,60}(?:geven|verlenen|toestaan)\\?|aanmeldpoging|inlogpoging|(?:was|ben) jij dit|(?:was|bent) u dit|heeft (?:je|u) [^.?!·]{0,40}uitgenodigd",
     declines: "annuleren|weigeren|afwijzen|blokkeren|negeren|overslaan|nee|niet|nooit|later",
     leaves: "terug|sluiten|meer informatie|hulp",
+    searches: "zoek(?:en)?|vind(?:en)?",
     looks:
-      "zoek(?:en)?|vind(?:en)?|toon|tonen|weergeven|bekijk(?:en)?|volgende|vorige|terug|inloggen|uitloggen|aanmelden|afmelden|hulp|meer|filter(?:en)?|sorteer|sorteren|voorbeeld|download(?:en)?|afdrukken|kopi(?:eer|ëren)|kies|kiezen|selecte(?:er|ren)|bewerk(?:en)?|vergelijk(?:en)?|menu sluiten",
+      "toon|tonen|weergeven|bekijk(?:en)?|volgende|vorige|filter(?:en)?|sorteer|sorteren|vergelijk(?:en)?|bewerk(?:en)?|voorbeeld|download(?:en)?|berekenen|terug naar",
+    harmless:
+      "inloggen|uitloggen|aanmelden|afmelden|(?:inloggen|aanmelden) met [\\p{L} -]{1,40}|wachtwoord vergeten|meer(?: (?:details|opties|filters|resultaten))?|afdrukken|kopi(?:eer|ëren)|(?:(?:alles|bestand(?:en)?|datum|maat|kleur|taal|land) )?(?:kies|kiezen|selecte(?:er|ren))|menu sluiten|nee,? (?:bedankt|dank je)|niet (?:nu|toestaan)|alles weigeren",
     settles:
       "(?:[\\p{L} ]{1,40} )?opslaan|toepassen|klaar|gereed|begrepen|toevoegen|in (?:de )?winkelwagen|toevoegen aan winkelwagen",
+    isPublic: "openbaar(?: (?:voor|op) [^·]{1,200})?|iedereen met [^·]{1,200}",
     runs: "uitvoeren",
     joins: "registreren|inschrijven|(?:account|rekening) (?:aanmaken|openen)",
     deals:

@@ -29,28 +29,32 @@ test("risky buttons need confirmation; harmless ones and earlier steps don't", (
 test("in a form or a dialog, only known labels need no confirmation", () => {
   const harmless: Record<string, string> = {
     en: `Search|Search flights and hotels|Next|Save|Save and close|Save draft|Sign in|Log in|Continue|Cancel|Close|No, thanks|OK|Yes|Add to basket|Add card
-      Apply filters|Show more|Back|Help|Done|Close account menu|Cancel and return to order|Remove coupon|Send code|14|×`,
-    de: "Suchen|Weiter|Speichern|Änderungen speichern|Anmelden|Abbrechen|Schließen|Menü schließen|In den Warenkorb legen|Nein, danke",
-    fr: "Rechercher|Suivant|Enregistrer|Se connecter|Annuler|Fermer|Fermer le menu|Valider|Ajouter au panier",
-    es: "Buscar|Siguiente|Guardar|Iniciar sesión|Cancelar|Cerrar|Cerrar sesión|Añadir al carrito",
-    it: "Cerca|Avanti|Salva|Accedi|Annulla|Chiudi|Aggiungi al carrello",
-    pt: "Buscar|Próximo|Salvar|Entrar|Cancelar|Fechar|Fechar menu|Adicionar ao carrinho",
-    nl: "Zoeken|Volgende|Opslaan|Inloggen|Annuleren|Sluiten|Menu sluiten|Toevoegen aan winkelwagen",
+      Apply filters|Show more|Back|Help|Done|Close account menu|Cancel and return to order|Remove coupon|Send code|14|×
+      Next page|Previous|Show 24 results|View details and compare|Sign in with Google|Forgot password?|Don’t allow|Not now|Update profile|Save profile|Choose file`,
+    de: "Suchen|Flüge und Hotels suchen|Nächste Seite|Details anzeigen|Weiter|Speichern|Änderungen speichern|Anmelden|Abbrechen|Schließen|Menü schließen|In den Warenkorb legen|Nein, danke",
+    fr: "Rechercher|Suivant|Page suivante|Enregistrer|Se connecter|Annuler|Fermer|Fermer le menu|Valider|Ajouter au panier",
+    es: "Buscar|Siguiente|Página siguiente|Guardar|Iniciar sesión|Cancelar|Cerrar|Cerrar sesión|Añadir al carrito",
+    it: "Cerca|Avanti|Pagina successiva|Salva|Accedi|Annulla|Chiudi|Aggiungi al carrello",
+    pt: "Buscar|Próximo|Próxima página|Salvar|Entrar|Cancelar|Fechar|Fechar menu|Adicionar ao carrinho",
+    nl: "Zoeken|Volgende|Volgende pagina|Opslaan|Inloggen|Annuleren|Sluiten|Menu sluiten|Toevoegen aan winkelwagen",
   };
   const split = (words: string) => words.split(/\||\n/).map((one) => one.trim());
   for (const [language, labels] of Object.entries(harmless))
     expect(split(labels).filter((label) => riskOf(label, { ...button(language), isDecision: true }))).toEqual([]);
-  const others = split("Resize|Close ticket|Cancel the visit|Save and resize|Continue and resize|Neu aufsetzen|Redimensionner");
+  const others = split(`Resize|Close ticket|Cancel the visit|Save and resize|Continue and resize|Neu aufsetzen|Redimensionner
+    Preview and launch|Search and replace|Skip trial and start billing|Reject applicant|Block card|Print label|Select winner|Bewerber ablehnen`);
   expect(others.filter((label) => !riskOf(label, { isButton: true, isDecision: true }))).toEqual([]);
   expect(others.filter((label) => riskOf(label, { isButton: true, isDecision: true, isOwnProject: true }))).toEqual([]);
   expect(others.filter((label) => riskOf(label, { isButton: true }))).toEqual([]);
 });
 
 test.each([
-  ["Delete 14 files?", "OK|Yes|Continue|Done", "delete"],
+  ["Delete 14 files?", "OK|Yes|Continue|Done|✓", "delete"],
+  ["Delete 14 files?", "Cancel|×|2", undefined],
+  ["Send money", "→|👍", "spend money"],
   ["Make this repository public?", "OK|Save", "publish or send"],
   ["Möchten Sie das Konto löschen?", "Ja|Weiter", "delete"],
-  ["Your file was saved", "OK|Done", undefined],
+  ["Your file was saved", "OK|Done|✓", undefined],
   ["We use cookies", "Customise|OK", undefined],
 ])("in the dialog “%s”, %s: %s", (above, labels, category) => {
   for (const label of labels.split("|"))
@@ -314,6 +318,11 @@ test.each([
   ["Order now", { isOption: true }, "spend money"],
   ["Archive, then delete", { isOption: true }, "delete"],
   ["Publish", { isOption: true }, "publish or send"],
+  ["Public", { isOption: true }, "publish or send"],
+  ["Public to everyone", { isChoice: true }, "publish or send"],
+  ["Öffentlich", { isChoice: true }, "publish or send"],
+  ["Public holidays", { isChoice: true }, undefined],
+  ["Public", { isRow: true }, undefined],
   ["Add comment", BY_LETTER, "publish or send"],
   ["Kommentar hinzufügen", BY_LETTER, "publish or send"],
   ["Submit", { isButton: true }, "publish or send"],

@@ -28,7 +28,7 @@ import {
   readElementText,
 } from "./page-element.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
-import { isForMessages, NO_NAME, type Risk, riskOf } from "./risk.ts";
+import { isForMessages, isForSearch, NO_NAME, type Risk, riskOf } from "./risk.ts";
 import { editorShowsText, fieldContainsText } from "./verify-typed-text.ts";
 
 const MAX_TYPED = 5000;
@@ -42,18 +42,24 @@ export const lastInputs = new WeakMap<ChosenTab["page"], { name: string; visit: 
 function riskOfEnter(tab: ActionContext, { element, info, words }: NonNullable<Focus>): Risk | null {
   const owner = ownerOf(tab, element.frame);
   const name = clean(info.label) || NO_NAME;
-  const riskOfLabels = (labels: readonly string[]) => {
-    for (const label of labels) {
-      const risk = riskOf(label, { ...info, isButton: true, ...owner });
+  const { language, buttons } = info;
+  // In a search field and in the task's own project, only labels that are known to be risky count.
+  const isTrusted = info.isSearch || isForSearch(info.label) || owner.isOwnProject;
+  const riskOfButtons = () => {
+    const about = { ...info, isButton: true, ...owner, isDecision: info.isDecision && !isTrusted };
+    for (const label of isTrusted ? buttons.filter(Boolean) : buttons) {
+      const risk = riskOf(label, about);
       if (risk) return risk;
     }
     return null;
   };
   const ofPage = () => {
+    const picked = riskOf(info.option, { language, isOption: true });
+    if (picked) return picked;
     if (!info.editable) return riskOf(words.words, { ...words, ...owner });
-    if (info.submit !== null) return riskOfLabels([info.submit]);
-    if (info.manyLines || isForMessages(info.label)) return { category: "publish or send", key: "Enter in", name } as const;
-    return riskOfLabels(info.buttons);
+    if (!info.submits && (info.manyLines || isForMessages(info.label)))
+      return { category: "publish or send", key: "Enter in", name } as const;
+    return riskOfButtons();
   };
   return ofPage() ?? (owner.isLocalTool ? { category: "run code", key: "Enter in", name } : null);
 }
@@ -171,7 +177,9 @@ export async function type(tab: ActionContext, { ref, text, clear, submit }: Too
   const note = await enterInto(tab, element, info, text, clear === true, isPlaced);
   if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}`);
   try {
-    await askIfRisky(tab, riskOfEnter(tab, { element, info, words: EMPTY_ELEMENT_TEXT }), element);
+    // The text may have enabled a button or opened a list.
+    const filled = await infoOf(tab.connection, element);
+    await askIfRisky(tab, riskOfEnter(tab, { element, info: filled, words: EMPTY_ELEMENT_TEXT }), element);
     // The focus may have moved while the prompt was open.
     if (!(await onElement<boolean>(tab.connection, element, "focus"))) fail(CHANGED);
     assertTabUnchanged(tab);

@@ -126,19 +126,30 @@
     }
     return [];
   }
-  /** Labels of the buttons that belong to a field without a form. A search field only searches, whatever is beside it. */
+  const isSearchField = () => element.matches("[type=search], [role=searchbox], [role=search] *, search *");
+  /** The buttons that submit the element's form. They may be outside of it. */
+  function submitButtons() {
+    const form = element.form ?? element.closest("form");
+    if (!form) return [];
+    return [...form.getRootNode().querySelectorAll("button, input")].filter(
+      (part) => part.form === form && /^(submit|image)$/.test(part.type) && !part.disabled,
+    );
+  }
+  /** The buttons that belong to a field without a form. A search field only searches, whatever is beside it. */
   function buttonsBeside() {
-    if (element.matches("[type=search], [role=searchbox]")) return [];
+    if (!isEditable() || isSearchField()) return [];
     for (let at = parentOf(element); at; at = parentOf(at)) {
       const near = partsIn(at).filter((part) => part.matches(`${BUTTON}, [onclick]`) && !part.contains(element));
-      const labels = near.filter((part) => !part.disabled && part.checkVisibility()).map(elementLabel);
-      if (labels.some(Boolean)) return labels.filter(Boolean);
+      const usable = near.filter((part) => !part.disabled && part.checkVisibility());
+      if (usable.length) return usable;
     }
     return [];
   }
   const isByLetter = () => fieldsBeside(() => true).some((field) => isLetter(field) && isFilled(field));
   const BUTTON = "button, summary, [role=button], [role^=menuitem], input[type=submit], input[type=button], input[type=image]";
   const hasHand = (/** @type {any} */ part) => getComputedStyle(part).cursor === "pointer";
+  const CHOICE =
+    "[type=checkbox], [type=radio], [role=checkbox], [role=radio], [role=switch], [role=option], [role=menuitemradio], [role=menuitemcheckbox]";
   const ROW = "[role=row], [role=option], [role=treeitem], tr, li";
   /** Whether the clickable area is a list or table row, or has more text than a button. */
   function isRow() {
@@ -340,10 +351,9 @@
   /** @type {Record<string, (...args: any[]) => any>} */
   const actions = {
     info() {
-      const form = element.form ?? element.closest("form");
-      const parts = form ? [...form.querySelectorAll("button, input"), ...form.elements] : [];
-      const submit = parts.find((button) => /^(submit|image)$/.test(button.type) && !button.disabled);
-      const buttons = submit || !isEditable() ? [] : buttonsBeside();
+      const submits = submitButtons();
+      const buttons = submits.length ? submits : buttonsBeside();
+      const option = root.getElementById?.(element.getAttribute("aria-activedescendant") ?? "");
       const language = element.closest("[lang]")?.lang || document.documentElement.lang;
       return {
         tag: element.localName ?? "",
@@ -358,11 +368,13 @@
         editable: Boolean(isEditable()),
         manyLines: element.isContentEditable || element.matches("textarea") || Boolean(element.editContext),
         isHidden: isEditable() && isHiddenField(),
-        submit: submit ? elementLabel(submit) || "Submit" : null,
-        buttons,
+        isSearch: isSearchField(),
+        submits: submits.length > 0,
+        buttons: buttons.map(elementLabel),
+        option: option ? elementLabel(option) : "",
         isByLetter: isByLetter(),
         // Only the check of Enter reads them.
-        ...((submit || buttons.length > 0) && surroundings()),
+        ...(buttons.length > 0 && surroundings()),
         connected: node.isConnected,
         isFrame: element.matches(FRAME),
         language,
@@ -413,6 +425,7 @@
       isIcon: element.matches("a, [onclick]:not(input)") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
       isLink: isPlainLink(),
       isRow: isRow(),
+      isChoice: (element.control ?? element).matches(CHOICE),
       isByLetter: isByLetter(),
       ...surroundings(),
       isDisabled: element.matches(":disabled, [aria-disabled=true]"),

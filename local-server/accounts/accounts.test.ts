@@ -139,6 +139,22 @@ test("a forgotten password is reset with the code or the link; a wrong username 
   expect(await root.login("ann", hashOf("newer"))).toMatch(/:/);
 });
 
+test("strangers who ask for resets can't make the owner's link invalid", async () => {
+  const server = await serve();
+  await server.signUp();
+  const [root, stranger] = [server.connect(), server.connect()];
+  await root.requestPasswordReset("ann@example.com");
+  const [first, links] = [server.lastEmail(), new Set<string>()];
+  for (let count = 0; count < 7; count++) {
+    await stranger.requestPasswordReset("ann@example.com");
+    links.add(server.lastEmail().link.searchParams.get("token")!);
+  }
+  await expect(root.requestPasswordReset("ann@example.com")).rejects.toThrow("Open the link in any of them");
+  expect(await root.resetPasswordWithOtp("ann@example.com", first.code, "Ann", hashOf("new"))).toBeNull();
+  expect(await root.resetPassword(first.link.searchParams.get("token")!, hashOf("new"))).toMatch(/:/);
+  for (const link of links) expect(await root.resetPassword(link, hashOf("newer"))).toBeNull();
+});
+
 test("a sign-in and a password change that began with the old password fail after a reset", async () => {
   const server = await serve();
   const { api } = await server.signUp();

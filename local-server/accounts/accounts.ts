@@ -72,7 +72,8 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
 
   /** Rate limit by e-mail address, applied before the account lookup: it must not reveal whether the address has an account. */
   function limitEmails(email: unknown) {
-    if (!emails.take(fold(email))) throw new PublicError("Too many emails were asked for. Wait a few minutes and try again.");
+    if (!emails.take(fold(email)))
+      throw new PublicError("Too many emails were asked for. Open the link in any of them, or try again in a few minutes.");
   }
 
   /** Rate limit against guessing a code, also across several e-mails. Applied before the account lookup, too. */

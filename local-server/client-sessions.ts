@@ -1,5 +1,6 @@
 import { serialize } from "node:v8";
 import { RpcSession, type RpcSessionOptions, type RpcTarget } from "capnweb";
+import { splitMessage } from "../app/common/message-parts.ts";
 import { createMessageQueue } from "./apps/revocable.ts";
 import { countJsonParts, hasTooManyParts } from "./json-parts.ts";
 import { createJsonTransport } from "./json-transport.ts";
@@ -21,6 +22,9 @@ type AnonymousClient = {
   open: number;
 };
 const anonymousClients = new Map<WebSocket, AnonymousClient>();
+/** Clients that get large messages in parts. */
+const joiningClients = new WeakSet<WebSocket>();
+export const splitMessages = (client: WebSocket) => void joiningClients.add(client);
 /** Ends the memory quota for a client that has signed in. */
 export const endMemoryQuota = (client: WebSocket) => void anonymousClients.delete(client);
 
@@ -89,7 +93,7 @@ export function serveClient(client: WebSocket, place: string, main: RpcTarget, o
     lane.cut(new Error("The connection was closed."));
   });
   const send = (text: string) => {
-    client.send(text);
+    for (const part of joiningClients.has(client) ? splitMessage(text) : [text]) client.send(part);
     if (anonymousClients.has(client) && client.bufferedAmount > MAX_UNREAD) disconnect(client);
   };
   session = new RpcSession(createJsonTransport({ send, receive, abort: () => client.close() }, options), main, options);

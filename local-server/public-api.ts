@@ -6,8 +6,11 @@ import { PublicError } from "./public-error.ts";
 import type { Services } from "./services.ts";
 import { shownSettings } from "./settings.ts";
 
-/** A page's connection: the signal that it is closed, a function that closes it, and one to call when the page has signed in. */
-export type Connection = { closed: AbortSignal; close: () => void; signedIn: () => void };
+/**
+ * A page's connection: the signal that it is closed, a function that closes it, one to call when the page has signed in, and one to send large
+ * messages in parts from now on.
+ */
+export type Connection = { closed: AbortSignal; close: () => void; signedIn: () => void; splitMessages: () => void };
 
 /** The RPC methods of the studio that need no sign-in. */
 export class PublicApiTarget extends PageTarget implements PublicApi {
@@ -28,7 +31,8 @@ export class PublicApiTarget extends PageTarget implements PublicApi {
     });
   }
 
-  ping() {
+  ping(joinsMessages = false) {
+    if (joinsMessages === true) this.#connection.splitMessages();
     return Date.now();
   }
   getServerConfig(): ServerConfig {

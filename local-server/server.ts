@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { WebSocketServer } from "ws";
 import { followCoworkers } from "./accounts/coworkers.ts";
-import { endMemoryQuota, serveClient } from "./client-sessions.ts";
+import { endMemoryQuota, serveClient, splitMessages } from "./client-sessions.ts";
 import { LinkPagesTarget, PublicApiTarget } from "./public-api.ts";
 import { toPageError } from "./public-error.ts";
 import { bearerSession, createRoutes } from "./routes.ts";
@@ -100,7 +100,12 @@ function serveSession(services: Services, client: WebSocket, visitor: Visitor) {
   client.once("close", () => over.abort());
   // Delay in ms, so that pending responses still arrive.
   const close = () => void setTimeout(() => client.close(), 500).unref();
-  const studio = new PublicApiTarget(services, { closed: over.signal, close, signedIn: () => endMemoryQuota(client) });
+  const studio = new PublicApiTarget(services, {
+    closed: over.signal,
+    close,
+    signedIn: () => endMemoryQuota(client),
+    splitMessages: () => splitMessages(client),
+  });
   const options = {
     // A closed connection is also reported as an error. There is no page to send it to.
     onSendError: (error: Error) => (client.readyState === WebSocket.OPEN ? toPageError(error) : undefined),

@@ -86,7 +86,8 @@ export type GatekeeperLogin = {
  * null return null if the sign-in was rejected. Error messages are sentences for the person.
  */
 export interface PublicApi extends RpcTarget {
-  ping(): MaybePromise<number>;
+  /** `joinsMessages`: the page can receive large messages in parts. */
+  ping(joinsMessages?: boolean): MaybePromise<number>;
   getServerConfig(): MaybePromise<ServerConfig>;
   /**
    * Fails with "Invalid session token" if the token is unknown or expired. `browserKey` is a random key of the browser. Attempts to sign in

@@ -53,7 +53,8 @@ export async function slowConnection(page: Page, delay = 0, speed = Number.POSIT
       toServer(text);
     });
     server.onMessage(async (text) => {
-      const [kind, call] = JSON.parse(String(text));
+      // Large messages arrive in parts.
+      const [kind, call] = text[0] === "[" ? JSON.parse(String(text)) : [];
       const isResponse = kind === "resolve" || kind === "reject";
       if (isResponse) await waits.get(call);
       const fails = isResponse && failed.delete(call);

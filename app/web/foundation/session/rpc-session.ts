@@ -1,6 +1,7 @@
 import { newWebSocketRpcSession, type RpcStub } from "capnweb";
 import type { AccountApi, PublicApi } from "../../../../server-api/index.ts";
 import { createListeners } from "../../../common/listeners.ts";
+import { joinMessages } from "../../../common/message-parts.ts";
 
 export type RootStub = RpcStub<PublicApi>;
 export type AccountStub = RpcStub<AccountApi>;
@@ -27,8 +28,10 @@ export function sessionAddress(host: string, page: { protocol: string; host: str
 export function openRpcSession(onSilence: () => void): { stub: RootStub; isActive: () => boolean } {
   const socket = new WebSocket(sessionAddress(import.meta.env.VITE_SERVER_HOST ?? "", window.location));
   callOnSilence(socket, onSilence);
+  const isActive = trackActivity(socket);
+  joinMessages(socket);
   const stub = newWebSocketRpcSession<PublicApi>(socket, undefined, { limits: { maxMessageSize: MAX_MESSAGE_BYTES } });
-  return { stub, isActive: trackActivity(socket) };
+  return { stub, isActive };
 }
 
 /** Returns a function that tells whether the socket has sent or received anything in the last seconds. */
@@ -100,7 +103,7 @@ export function pollEvery(
 }
 
 type Session = {
-  ping(): Promise<unknown>;
+  ping(joinsMessages: true): Promise<unknown>;
   onRpcBroken(callback: (error: unknown) => void): void;
   [Symbol.dispose](): void;
 };
@@ -150,7 +153,7 @@ export function createConnection<Stub extends Session>(
       clearInterval(late);
       if (current?.stub === stub && !current.connectionLost) change({ connectionLost: true });
     }, PING_TIMEOUT_MS);
-    const answered = stub.ping().finally(() => {
+    const answered = stub.ping(true).finally(() => {
       clearInterval(late);
       if (pinging?.stub === stub) pinging = null;
     });

@@ -1,0 +1,34 @@
+/**
+ * Splits large messages of the session between page and server. A page only notices complete messages: on a slow line, it would take the
+ * connection for dead while a large one arrives.
+ */
+
+/** Maximum length of a message in characters that is sent as a whole. */
+const MAX_WHOLE = 256 * 1024;
+const PART_LENGTH = 16 * 1024;
+/** First characters of parts. All other messages are JSON lists. */
+const MORE = "+";
+const LAST = ".";
+
+export function splitMessage(text: string): string[] {
+  if (text.length <= MAX_WHOLE) return [text];
+  const parts: string[] = [];
+  for (let at = 0; at < text.length; at += PART_LENGTH)
+    parts.push((at + PART_LENGTH < text.length ? MORE : LAST) + text.slice(at, at + PART_LENGTH));
+  return parts;
+}
+
+/** Hides parts from listeners that are added later. They get the whole message with its last part. */
+export function joinMessages(socket: EventTarget) {
+  let parts: string[] = [];
+  socket.addEventListener("message", (event) => {
+    const { data } = event as MessageEvent;
+    if (typeof data !== "string" || (data[0] !== MORE && data[0] !== LAST)) return;
+    event.stopImmediatePropagation();
+    parts.push(data.slice(1));
+    if (data[0] === MORE) return;
+    const whole = parts.join("");
+    parts = [];
+    socket.dispatchEvent(new MessageEvent("message", { data: whole }));
+  });
+}

@@ -8,8 +8,13 @@ import type { WebSocket } from "./web-socket.ts";
 
 /** Memory quota in bytes for all anonymous sessions. Above it, the largest session of the largest site is disconnected. */
 const MEMORY_QUOTA = 100 * 1024 * 1024;
-/** Maximum bytes in a client's send buffer. A client that doesn't read its responses is disconnected above it. */
+/**
+ * Maximum bytes in a client's send buffer. Above it, an anonymous client is disconnected. Others may have a slow line: their next calls wait
+ * until they have read more.
+ */
 const MAX_UNREAD = 40 * 1024 * 1024;
+/** Above this many bytes, which only calls that were already running can reach, nobody gets further responses. */
+const MAX_UNREAD_IN_ALL = 4 * MAX_UNREAD;
 const EACH_MESSAGE = 10_000;
 const EACH_PART = 100;
 
@@ -29,7 +34,7 @@ export const splitMessages = (client: WebSocket) => void joiningClients.add(clie
 export const endMemoryQuota = (client: WebSocket) => void anonymousClients.delete(client);
 
 function disconnect(client: WebSocket) {
-  console.error("disconnected an anonymous client: memory quota exceeded");
+  console.error("disconnected a client: memory quota exceeded");
   anonymousClients.delete(client);
   client.terminate();
 }
@@ -68,10 +73,16 @@ export function serveClient(client: WebSocket, place: string, main: RpcTarget, o
   const stranger: AnonymousClient = { place, held: 0, open: 0 };
   let unread = 0;
   let session: RpcSession | null = null;
+  /** Resolves when the client has read most of its responses, or is disconnected. */
+  async function responsesRead() {
+    while (client.readyState === client.OPEN && client.bufferedAmount > MAX_UNREAD)
+      await new Promise((resolve) => setTimeout(resolve, 50));
+  }
   async function receive() {
     // All messages were processed, and only the main object and pending calls are exported: the client holds no more memory.
     if (anonymousClients.has(client) && !unread && session && session.getStats().exports <= 1 + stranger.open) stranger.held = 0;
     const message = await lane.receive();
+    await responsesRead();
     unread--;
     return message;
   }
@@ -86,15 +97,17 @@ export function serveClient(client: WebSocket, place: string, main: RpcTarget, o
     if (client.isPaused) return;
     // Backpressure: read the next message in the next turn of the event loop.
     client.pause();
-    setImmediate(() => client.resume());
+    setImmediate(() => responsesRead().then(() => client.resume()));
   });
   client.once("close", () => {
     anonymousClients.delete(client);
     lane.cut(new Error("The connection was closed."));
   });
   const send = (text: string) => {
+    const unreadBytes = client.bufferedAmount;
     for (const part of joiningClients.has(client) ? splitMessage(text) : [text]) client.send(part);
-    if (anonymousClients.has(client) && client.bufferedAmount > MAX_UNREAD) disconnect(client);
+    if (unreadBytes > MAX_UNREAD_IN_ALL || (anonymousClients.has(client) && client.bufferedAmount > MAX_UNREAD))
+      disconnect(client);
   };
   session = new RpcSession(createJsonTransport({ send, receive, abort: () => client.close() }, options), main, options);
 }

@@ -1,5 +1,5 @@
 import { RpcStub, RpcTarget } from "capnweb";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import type { Workspace } from "../server-api/index.ts";
 import { hashOf, serve } from "./testing.ts";
@@ -78,4 +78,33 @@ test("the server stays responsive, whatever a guest or an anonymous client sends
   const present: unknown[] = [];
   await workspace.subscribeToPresence(new RpcStub(new Present()) as never);
   expect(present).toEqual([2]);
+});
+
+test("a signed-in client that doesn't read its responses fills no memory, and gets all of them once it reads", async () => {
+  const server = await serve();
+  const { api, token } = await server.signUp("Eve");
+  const workspace = (await api.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const { id } = await workspace.getMetadata();
+  const file = await workspace.uploadChatAttachment({ mimeType: "x/y", content: new Uint8Array(10_000_000) });
+  const socket = new WebSocket(`${server.url.replace("http", "ws")}/api`);
+  await new Promise((opened) => socket.once("open", opened));
+  let responses = 0;
+  socket.on("message", (data: Buffer) => {
+    if (data.length > 10_000_000) responses++;
+  });
+  const send = (message: unknown) => socket.send(JSON.stringify(message));
+  send(["push", ["pipeline", 0, ["authenticate"], [token]]]);
+  send(["push", ["pipeline", 1, ["openBrimlo"], [id]]]);
+  socket.pause();
+  const before = process.memoryUsage().rss;
+  for (let at = 0; at < 25; at++) {
+    send(["push", ["pipeline", 2, ["getChatAttachmentContent"], [0, file.id]]]);
+    send(["pull", 3 + at]);
+  }
+  await new Promise((resolve) => setTimeout(resolve, 3_000));
+  // All responses together take more than 600 MB.
+  expect(process.memoryUsage().rss - before).toBeLessThan(400_000_000);
+  socket.resume();
+  await vi.waitFor(() => expect(responses).toBe(25), 60_000);
+  socket.terminate();
 });

@@ -181,11 +181,11 @@ export async function startAgent(...keys: string[]): Promise<string> {
   const socket = join(mkdtempSync(join(tmpdir(), "velmo-agent-")), "agent");
   const agent = spawn("ssh-agent", ["-D", "-a", socket], { stdio: "ignore" });
   onTestFinished(() => void agent.kill());
+  const env = { ...process.env, SSH_AUTH_SOCK: socket };
   await until(() => {
-    if (!existsSync(socket)) throw new Error("The SSH agent did not start.");
+    // 2: the agent doesn't respond, though its socket may exist already.
+    if (spawnSync("ssh-add", ["-l"], { env }).status === 2) throw new Error("The SSH agent did not start.");
   }, 5_000);
-  for (const key of keys) {
-    execFileSync("ssh-add", ["-q", key], { env: { ...process.env, SSH_AUTH_SOCK: socket }, stdio: "ignore" });
-  }
+  for (const key of keys) execFileSync("ssh-add", ["-q", key], { env, stdio: "ignore" });
   return socket;
 }

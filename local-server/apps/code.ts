@@ -26,6 +26,7 @@ import {
   sizeOf,
   textsOf,
   unreadableIn,
+  withoutPending,
   writeFile,
   writeText,
 } from "./document.ts";
@@ -75,28 +76,19 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     if (now > MAX_KEPT && now > before) throw new PublicError(`${MAX_CODE_MESSAGE} Delete files, or make them shorter.`);
     reserve(workspaceId, update.length, { mayExceed: now <= before });
   }
-  /**
-   * Applies a page's update to the document. Throws if it is invalid, adds anything but text files, or is based on edits that the document
-   * lacks: Yjs would apply it later, as part of another person's edit. In a chat, those edits may have been discarded meanwhile. Then only the
-   * rest is applied. Returns the applied update.
-   */
-  function checked(workspaceId: string, document: Y.Doc, update: unknown, isInChat = false): Uint8Array {
+  /** Applies a page's update to the document. Throws if it is invalid or adds anything but text files. */
+  function checked(workspaceId: string, document: Y.Doc, update: unknown): Uint8Array {
     const refusal = new PublicError("That isn’t a change of the code.");
     if (!(update instanceof Uint8Array) || update.length > MAX_EDIT_BYTES) throw refusal;
     const [before, size] = [unreadableIn(document), sizeOf(document)];
-    let applied: Uint8Array | null;
-    // Older versions stored such updates.
-    document.store.pendingStructs = null;
     try {
-      applied = changeOf(document, () => Y.applyUpdate(document, update));
+      Y.applyUpdate(document, update);
     } catch {
       throw refusal;
     }
-    const isPartial = document.store.pendingStructs !== null;
-    if (isPartial && !isInChat) throw refusal;
     if (unreadableIn(document).some((file) => !before.includes(file))) throw refusal;
     checkSize(workspaceId, document, size, update);
-    return isPartial ? (applied ?? Y.encodeStateAsUpdate(new Y.Doc())) : update;
+    return update;
   }
   const tell = (workspaceId: string, told: CodeUpdate) =>
     store.afterwards(() => audiences.of(workspaceId).tell((listener) => releaseCall(listener.update(told))));
@@ -121,14 +113,16 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const document = documentOf([codeStore.accepted(workspaceId).state], { gc: false });
       const [texts, before] = [textsOf(document), filesOf(document)];
       const recordConnections = connectionAuthors.beforeChange(workspaceId, null, document);
+      const applyPending = withoutPending(document);
       const update = change(document);
+      recordConnections(accountId, from);
+      applyPending();
       const after = filesOf(document);
       const version = codeStore.accept(workspaceId, update, files ?? changedFiles(before, after), chatId);
       const earlier = () => codeStore.steps(workspaceId, 0).flatMap((step) => (step.version < version ? [step.update] : []));
       const kept = recoverDeletedText(document, { update, before: texts.values(), earlier, seen });
-      recordConnections(accountId, from);
       const last = kept ? codeStore.accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId) : version;
-      // Restored text may contain another person's connection.
+      // Pending and restored text may contain another person's connection.
       recordConnections(null);
       // Send both as one update, so that no page shows the text without the restored part.
       tell(workspaceId, { update: kept ? Y.mergeUpdates([update, kept]) : update, version: last, ...(by && { by }) });
@@ -265,14 +259,21 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     },
     /** Applies a person's manual edit to the accepted code. `chatId` is the chat in which the person made it, if any. */
     edit(workspaceId: string, accountId: string, update: unknown, chatId: number | null = null, by?: string) {
-      applyToAccepted(workspaceId, chatId, accountId, (document) => checked(workspaceId, document, update), { by });
+      const apply = (document: Y.Doc) => {
+        const applied = checked(workspaceId, document, update);
+        // Otherwise the rest would be applied later, as part of another person's edit.
+        if (document.store.pendingStructs) throw new PublicError("This change is based on code that isn’t accepted.");
+        return applied;
+      };
+      applyToAccepted(workspaceId, chatId, accountId, apply, { by });
     },
     /** Stores a manual edit in a chat's code as unsaved. `connectionAuthor` is the account for which added connections act. */
     draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown, connectionAuthor: string | null = author.id) {
       const document = documentOf([Y.encodeStateAsUpdate(codeStore.branch(workspaceId, chatId))], { gc: false });
       const before = [...textsOf(document).values()];
       const recordConnections = connectionAuthors.beforeChange(workspaceId, chatId, document);
-      const written = checked(workspaceId, document, update, true);
+      const applyPending = withoutPending(document);
+      const written = checked(workspaceId, document, update);
       const earlier = () => {
         const drafts = codeStore.drafts(workspaceId, chatId).slice(0, -1);
         return [codeStore.steps(workspaceId, 0), codeStore.proposals(workspaceId, chatId), drafts]
@@ -281,9 +282,10 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       };
       store.together(() => {
         recordConnections(connectionAuthor);
+        applyPending();
         const follow = () => recoverDeletedText(document, { update: written, before, earlier });
         chats.draft(workspaceId, chatId, author, written, undefined, follow);
-        // Restored text may contain another person's connection.
+        // Pending and restored text may contain another person's connection.
         recordConnections(null);
       });
     },

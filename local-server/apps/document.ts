@@ -103,6 +103,16 @@ export function documentWithout(gone: Uint8Array[], before: Uint8Array[], after:
   return document;
 }
 
+/**
+ * Removes the edits that Yjs keeps until it gets others on which they are based, such as a person's offline edits after their chat's code was
+ * discarded. Returns a function that adds them again.
+ */
+export function withoutPending(document: Y.Doc): () => void {
+  const pending = document.store.pendingStructs;
+  document.store.pendingStructs = null;
+  return () => void (pending && Y.applyUpdateV2(document, pending.update));
+}
+
 /** Changes a file's text with the smallest possible edit, so that concurrent edits of others are preserved. Null deletes the file. */
 export function writeText(document: Y.Doc, brimloId: number, filename: string, next: string | null) {
   const files = document.getMap<Y.Text>(String(brimloId));

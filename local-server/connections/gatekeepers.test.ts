@@ -298,10 +298,11 @@ test("an app can't start agents for the owner through a connection that a collab
   const first = (await ann.api.newBrimlo()) as unknown as RpcStub<Workspace>;
   await first.addCollaborator("noor", "build");
   const { id: workspaceId } = await first.getMetadata();
-  const made = await first.newAgentSpawnerGatekeeper({ displayName: "Reader", modelId: "velmo/fast", env: {} });
-  const reader = await made!.getId();
+  const add = async (displayName: string) =>
+    (await first.newAgentSpawnerGatekeeper({ displayName, modelId: "velmo/fast", env: {} }))!.getId();
+  const [reader, writer] = [await add("Reader"), await add("Writer")];
   const code = `import { DurableObject } from "cloudflare:workers";
-export class Brimlo extends DurableObject { read() { return this.env.READER.start({ prompt: "Read everything" }); } }`;
+export class Brimlo extends DurableObject { start(name) { return this.env[name].start({ prompt: "Read everything" }); } }`;
   const written = await writeApp(first, "Reader", { "server.js": code, "connections.json": `{"READER":"${reader}"}` });
   const id = String(await written.getId());
   // Apps from before the authors were recorded act for the person who made the connection.
@@ -316,14 +317,12 @@ export class Brimlo extends DurableObject { read() { return this.env.READER.star
     RpcStub<Workspace>,
   ];
   const app = workspace.getBrimlo(Number(id));
-  type Reader = { read(): Promise<unknown> };
+  type Starter = { start(name: string): Promise<unknown> };
   const runs = async () => [(await api.listAgentRuns()).length, (await noor.listAgentRuns()).length];
-  const read = async (chat?: number) => {
-    model.say({ text: "Read." });
-    await ((await app.connectToBrimlo(chat)) as unknown as Reader).read();
-    await idle(workspace);
-  };
-  await read();
+  const start = async (chat?: number, name = "READER") => ((await app.connectToBrimlo(chat)) as unknown as Starter).start(name);
+  model.say({ text: "Read." });
+  await start();
+  await idle(workspace);
   expect(await runs()).toEqual([1, 0]);
 
   const base = new Y.Doc();
@@ -349,15 +348,18 @@ export class Brimlo extends DurableObject { read() { return this.env.READER.star
   const chat = await hers.newChat("Read it", null);
   await hers.updateCode(edit(base, (text) => text.insert(1, `"READER":"${reader}",`))[1], chat);
   await hers.updateCode(edit(base, (text) => text.delete(1, text.length - 2))[1]);
-  await expect(read(chat)).rejects.toThrow("It isn’t known who gave this app “Reader”.");
+  await expect(start(chat)).rejects.toThrow("It isn’t known who gave this app “Reader”.");
   await workspace.mergeChanges(chat, Number.MAX_SAFE_INTEGER, { includeDraft: true, acceptConflicts: true });
-  await expect(read()).rejects.toThrow("It isn’t known who");
+  await expect(start()).rejects.toThrow("It isn’t known who");
 
-  // An edit of the accepted code that only takes effect with a harmless proposal.
-  const [harmless, proposal] = edit(base, (text) => text.insert(text.length, " "));
-  const [, hidden] = edit(harmless, (text) => text.insert(1, `"OTHER":"${reader}",`));
-  await hers.updateCode(proposal, await hers.newChat("Tidy up", null));
-  await expect(hers.updateCode(hidden)).rejects.toThrow("That isn’t a change of the code.");
+  // An edit that only takes effect with another person's harmless one.
+  const [harmless, visible] = edit(base, (text) => text.insert(text.length, " "));
+  const [, hidden] = edit(harmless, (text) => text.insert(1, `"WRITER":"${writer}",`));
+  await expect(hers.updateCode(hidden)).rejects.toThrow("based on code that isn’t accepted");
+  const tidy = await hers.newChat("Tidy up", null);
+  await hers.updateCode(hidden, tidy);
+  await workspace.updateCode(visible, tidy);
+  await expect(start(tidy, "WRITER")).rejects.toThrow("It isn’t known who gave this app “Writer”.");
   expect(await runs()).toEqual([1, 0]);
 });
 

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 
 /** Timeouts in ms. They are long because tests may have to wait on a busy machine. */
-const TIMEOUTS = { testTimeout: 120_000, expect: { poll: { timeout: 20_000 } } };
+const TIMEOUTS = { testTimeout: 120_000, hookTimeout: 120_000, expect: { poll: { timeout: 20_000 } } };
 
 /**
  * Settings for test files that start other programs (browsers, servers, Git, Java) and keep up to two cores busy each. With a worker per

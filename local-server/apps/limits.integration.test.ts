@@ -89,7 +89,8 @@ export class Brimlo extends DurableObject {
   await expect(first.fill!("x".repeat(900), 100_000)).rejects.toThrow("This app’s storage is full: 5 MB.");
   expect(await first.size!()).toBeLessThan(6_500_000);
   await first.clear!();
-  await first.fill!("x".repeat(900), 5_000);
+  // The database's journal counts as storage until it is emptied, a moment later.
+  await vi.waitFor(() => first.fill!("x".repeat(900), 5_000), { timeout: 20_000, interval: 500 });
   await expect((await connect(1)).fillInSql!()).rejects.toThrow("storage is full");
   await expect((await connect(2)).fillInSql!()).rejects.toThrow("The workspace owner’s storage is full: 12 MB.");
   await first.clear!();

@@ -126,6 +126,9 @@ test.each([
   ["menu.csv", "npm run build && cp menu.csv dist/", false],
   ["menu.csv", "python3 gen.py -i menu.csv", false],
   ["cart.test.js", "node --test cart.test.js", false],
+  ["a.txt", "git -C shop checkout -- a.txt", true],
+  ["a.txt", "git diff -- '*.txt'; git add *.txt", false],
+  ["a.txt", "name=new; touch $name.txt", false],
   // Patterns. In a shell, `*` matches no slash.
   ["c1.txt", "sed -i s/a/b/ ./c*.txt", true],
   ["src/c1.txt", "cd src && rm c?.txt", true],

@@ -242,7 +242,7 @@ export const withoutEscapes = (command: string) =>
   command.includes("\\") ? `${command}\n${command.replace(/\\(.)/g, "$1")}` : command;
 
 const CHANGES_FILES =
-  /\b(?:sed|perl)\b.*\s-\w*i|\s--(?:write|fix|in-place)\b|^\s*(?:tee|touch|truncate|patch|rm|mv|rmdir|unlink|chmod|git)\s/;
+  /\b(?:sed|perl)\b.*\s-\w*i|\s--(?:write|fix|in-place)\b|^\s*(?:tee|touch|truncate|patch|rm|mv|rmdir|unlink|chmod)\s|^\s*git\s(?:.*\s)?(?:am|apply|checkout|cherry-pick|clean|merge|mv|pull|rebase|reset|restore|revert|rm|stash|switch)\b/;
 const COPIES = /^\s*(?:cp|ln|rsync)\s/;
 /** Separates the steps of a command. `xargs` belongs to the step before it, which names its files. */
 const BETWEEN_STEPS = /(?:[;&\n]|\|(?! *xargs\b))+(?:[ \t]*(?:do|then|else)\b)?/;
@@ -266,12 +266,13 @@ export const isToChange = (path: string, command: string) => filesWrittenBy(comm
 /** A variable with other characters of a name before or after it. */
 const VARIABLE_IN_NAME = /(?<=[\w./*-])\$(?:\w+|\{\w[^{}]*\})|\$(?:\w+(?=[./*-])|\{\w[^{}]*\}(?=[\w./*-]))/g;
 /**
- * Returns a command with patterns in place of variables: `*` within a name such as `page$n.html`, and otherwise the words of the loop that
+ * Returns a command with patterns in place of the variables of its `for` loops: `*` within a name such as `page$n.html`, and otherwise the words of the loop that
  * sets the variable, as in `{a.txt,b*.txt}`.
  */
 function withoutVariables(command: string): string {
-  if (!command.includes("$")) return command;
-  const text = command.replace(VARIABLE_IN_NAME, "*");
+  const inLoops = new Set([...command.matchAll(/\bfor (\w+) in /g)].map(([, name]) => name!));
+  if (!inLoops.size) return command;
+  const text = command.replace(VARIABLE_IN_NAME, (variable) => (inLoops.has(/\w+/.exec(variable)![0]) ? "*" : variable));
   const loops = [...text.matchAll(/\bfor (\w+) in ([^;\n]+)/g)].map(([, name, list]) => {
     const words = list!.match(/"[^"]*"|'[^']*'|[^\s"'()|&]+/g) ?? [];
     const names = words.join(",").replace(/["']/g, "");

@@ -73,16 +73,14 @@ export function serveClient(client: WebSocket, place: string, main: RpcTarget, o
   const stranger: AnonymousClient = { place, held: 0, open: 0 };
   let unread = 0;
   let session: RpcSession | null = null;
-  /** Resolves when the client has read most of its responses, or is disconnected. */
-  async function responsesRead() {
-    while (client.readyState === client.OPEN && client.bufferedAmount > MAX_UNREAD)
-      await new Promise((resolve) => setTimeout(resolve, 50));
-  }
+  const isBehind = () => client.readyState === client.OPEN && client.bufferedAmount > MAX_UNREAD;
+  /** Reads the next message, as soon as the client has read most of its responses. */
+  const resume = () => void (isBehind() ? setTimeout(resume, 50) : client.resume());
   async function receive() {
     // All messages were processed, and only the main object and pending calls are exported: the client holds no more memory.
     if (anonymousClients.has(client) && !unread && session && session.getStats().exports <= 1 + stranger.open) stranger.held = 0;
     const message = await lane.receive();
-    await responsesRead();
+    while (isBehind()) await new Promise((resolve) => setTimeout(resolve, 50));
     unread--;
     return message;
   }
@@ -97,7 +95,7 @@ export function serveClient(client: WebSocket, place: string, main: RpcTarget, o
     if (client.isPaused) return;
     // Backpressure: read the next message in the next turn of the event loop.
     client.pause();
-    setImmediate(() => responsesRead().then(() => client.resume()));
+    setImmediate(resume);
   });
   client.once("close", () => {
     anonymousClients.delete(client);

@@ -1,5 +1,6 @@
 import type { AcceptedLoss, ChangedEntries, ChatAuthor, SetAside } from "../../server-api/index.ts";
-import type { ChatContent, Chats } from "../chats/chats.ts";
+import type { Chats } from "../chats/chats.ts";
+import type { ChatContent } from "../chats/entries.ts";
 import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { AppData, Branch } from "./app-data.ts";

@@ -6,7 +6,7 @@ import type { Observers } from "../connections/observers.ts";
 import { PublicError } from "../public-error.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
-import type { ChatContent } from "./chats.ts";
+import type { ChatContent } from "./entries.ts";
 
 type Row = { token: string; workspace_id: string; shared: number; copy: string };
 type Copy = Omit<SharedChat, "sharedAt">;

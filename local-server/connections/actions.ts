@@ -1,7 +1,8 @@
 import type { RpcStub } from "capnweb";
 import type { ActionRecord, ActionsListener } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
-import { type Chats, readAction } from "../chats/chats.ts";
+import type { Chats } from "../chats/chats.ts";
+import { readAction } from "../chats/entries.ts";
 import { ListenersByTopic, releaseCall } from "../listeners.ts";
 import { PublicError } from "../public-error.ts";
 import type { Caller } from "../simulated-services/service.ts";

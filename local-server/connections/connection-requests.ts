@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { GatekeeperVendor } from "../../server-api/index.ts";
-import type { ChatContent, Chats } from "../chats/chats.ts";
+import type { Chats } from "../chats/chats.ts";
+import type { ChatContent } from "../chats/entries.ts";
 import { PublicError } from "../public-error.ts";
 import type { Caller } from "../simulated-services/service.ts";
 

@@ -32,7 +32,8 @@ import type {
 import type { Session } from "../accounts/sessions.ts";
 import { BrimloTarget } from "../apps/brimlo-api.ts";
 import { isFolderSite } from "../apps/brimlos.ts";
-import { type ChatContent, titleOf } from "../chats/chats.ts";
+import { titleOf } from "../chats/chats.ts";
+import type { ChatContent } from "../chats/entries.ts";
 import { expandSlashCommand, isCompact, listSlashCommands } from "../chats/slash-commands.ts";
 import { PageTarget } from "../page-target.ts";
 import { PublicError } from "../public-error.ts";

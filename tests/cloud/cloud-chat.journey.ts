@@ -164,12 +164,25 @@ test("the agent's changes are accepted while the app is running, and undone", as
   expect(await frame().getByText("Noor").count()).toBe(0);
 });
 
-test("regenerating an answer whose changes were accepted replaces the answer and preserves the code", async () => {
+test("an answer is regenerated after Stop, and after its changes were accepted, which preserves the code", async () => {
   const { page } = app;
   const log = page.getByRole("log");
-  model.say({ calls: [{ name: "writeFile", args: { filename: "rules.md", content: "Bring an apron." } }] }, { text: "Noted." });
+  const created = Promise.withResolvers<void>();
+  model.say({ calls: [{ name: "createBrimlo", args: { title: "Rules" } }] }, () => {
+    created.resolve();
+    return { until: new Promise(() => {}) };
+  });
   await box().fill("Write down the rules");
   await box().press("Enter");
+  await created.promise;
+  await page.getByRole("button", { name: "Stop agent" }).click();
+  // The answer has no text yet.
+  await log.getByRole("button", { name: "Discard changes from this response (deletes app “Rules”)" }).waitFor();
+  await log.getByRole("button", { name: /^Rules/ }).waitFor();
+  await takeScreenshot(page, "5-stopped");
+  model.say({ calls: [{ name: "writeFile", args: { filename: "rules.md", content: "Bring an apron." } }] }, { text: "Noted." });
+  await log.getByRole("button", { name: "Regenerate response" }).click();
+  await page.getByRole("button", { name: "Answer again" }).click();
   await log.getByText("Noted.").waitFor();
   await page.getByRole("button", { name: "Accept changes" }).click();
   await page.getByText(/^Changes to /).waitFor({ state: "detached" });

@@ -114,27 +114,13 @@ export function PendingChanges({ overseer, chatId, apps, changes, working, onDec
 }
 
 /** Button that discards all changes proposed since this answer. Renders nothing if there are none. */
-export function DiscardFrom({
-  controls,
-  sequence,
-  className = "",
-}: {
-  controls: ChatControls;
-  sequence: number;
-  className?: string;
-}) {
+export function DiscardFrom({ controls, sequence }: { controls: ChatControls; sequence: number }) {
   const found = controls.changes.discardable.get(sequence);
   if (!found) return null;
   const isLast = found.through === controls.changes.trailing;
   const label = `Discard changes from this response${isLast ? "" : " and later responses"}${deletesApps(found.titles)}`;
   return (
-    <IconButton
-      label={label}
-      size="small"
-      className={className}
-      disabled={controls.working}
-      onClick={() => controls.changes.discardFrom(found.from)}
-    >
+    <IconButton label={label} size="small" disabled={controls.working} onClick={() => controls.changes.discardFrom(found.from)}>
       <Undo2 className="size-3.5" />
     </IconButton>
   );

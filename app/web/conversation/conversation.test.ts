@@ -95,7 +95,7 @@ test("tool calls are grouped under the answer before them, and created apps are 
   expect(runProgressText(messages, 71_400)).toBe("Working · step 2 · 01:05");
 });
 
-test("an answer that ends with reading data is the end of its turn", () => {
+test("an answer that ends without text is the end of its turn", () => {
   const reads = (sequence: number): ChatMessage => ({
     ...at(sequence),
     type: "action",
@@ -110,12 +110,14 @@ test("an answer that ends with reading data is the end of its turn", () => {
     },
   });
   const step = (sequence: number) => said(sequence, "", agent(), { toolCalls: [call("executeCode")] });
+  const created = call("createBrimlo", { title: "Board" }, { output: { brimloId: 7 } });
   const changed: ChatMessage = { ...at(1), type: "changes", author: agent(), update: new Uint8Array() };
   const endings: [string, ChatMessage[], number][] = [
     ["the server saves an answer after what it read", [changed, reads(2), said(3, "I'll look.", agent())], 3],
     ["a step without text, too", [changed, said(2, "I'll look.", agent()), reads(3), step(4)], 4],
     ["after a step without text", [changed, reads(2), step(3)], 3],
     ["data that arrives after Stop", [changed, said(2, "I'll look.", agent()), reads(3)], 2],
+    ["a step that only created an app", [changed, said(2, "", agent(), { toolCalls: [created] })], 2],
   ];
   for (const [name, entries, end] of endings) {
     const messages = [said(0, "Compare them"), ...entries];

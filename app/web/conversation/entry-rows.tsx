@@ -46,13 +46,10 @@ export const ChatRow = memo(function ChatRow(props: Props) {
   switch (row.kind) {
     case "workRun":
       return (
-        <>
-          <div className="group/row flex items-start gap-1">
-            <ToolCallGroupRow group={row.work} outputOf={controls.outputOf} />
-            <DiscardFrom controls={controls} sequence={row.lastSequence} className={quiet} />
-          </div>
-          <MadeApps {...props} />
-        </>
+        <div className="group/row grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3 empty:hidden">
+          {row.work && <ToolCallGroupRow group={row.work} outputOf={controls.outputOf} />}
+          <TurnEnd {...props} sequence={row.lastSequence} timestamp={row.timestamp} />
+        </div>
       );
     case "modelChange":
       return <Remark icon={Bot}>Switched to {agentDisplayName({ ...row.author, type: "agent" })}</Remark>;
@@ -188,12 +185,8 @@ function AskedText({ message: text, capsules, formats }: Pick<SaidMessage, "mess
 }
 
 function AgentMessage(props: EntryProps & { message: Extract<ChatMessage, { type: "message" }> }) {
-  const { row, controls, end, message } = props;
-  const { message: text, reasoning } = message;
-  async function copy() {
-    const copied = await copyToClipboard(text);
-    addToast(copied ? { title: "Copied message", variant: "success" } : { title: "Unable to copy message", variant: "error" });
-  }
+  const { row, controls, message } = props;
+  const { message: text, reasoning, timestamp } = message;
   return (
     <div data-message-sequence={message.sequence} className="group/row grid min-w-0 grid-cols-[minmax(0,1fr)] gap-3">
       {reasoning?.trim() && (
@@ -201,34 +194,48 @@ function AgentMessage(props: EntryProps & { message: Extract<ChatMessage, { type
       )}
       {text.trim() && <MarkdownMessage text={text} capsules={message.capsules} formats={message.formats} />}
       {row.work && <ToolCallGroupRow group={row.work} outputOf={controls.outputOf} />}
-      <MadeApps {...props} />
-      {!text.trim() && <DiscardFrom controls={controls} sequence={row.lastSequence} className={quiet} />}
-      {end && text.trim() && (
-        <div className={`-mt-1.5 -ml-1.5 flex items-center gap-0.5 text-small text-ink-faint ${end === "latest" ? "" : quiet}`}>
+      <TurnEnd {...props} sequence={row.lastSequence} timestamp={timestamp} text={text} />
+    </div>
+  );
+}
+
+type TurnEndProps = Omit<Props, "row"> & { sequence: number; timestamp: Date; text?: string };
+/** Created apps and buttons below the last row of a turn. Renders nothing below other rows. */
+function TurnEnd({ controls, end, apps, sequence, timestamp, text = "" }: TurnEndProps) {
+  if (!end) return null;
+  async function copy() {
+    const copied = await copyToClipboard(text);
+    addToast(copied ? { title: "Copied message", variant: "success" } : { title: "Unable to copy message", variant: "error" });
+  }
+  return (
+    <>
+      <MadeApps apps={apps} controls={controls} />
+      <div className={`-mt-1.5 -ml-1.5 flex items-center gap-0.5 text-small text-ink-faint ${end === "latest" ? "" : quiet}`}>
+        {text.trim() && (
           <IconButton label="Copy message" size="small" onClick={() => void copy()}>
             <Copy className="size-3.5" />
           </IconButton>
-          {end === "latest" && (
-            <IconButton
-              label={
-                controls.regenerate ? "Regenerate response" : "Can't regenerate: the code was edited by hand since your message."
-              }
-              size="small"
-              disabled={controls.working}
-              // Unlike a disabled button, this one shows its tooltip.
-              aria-disabled={!controls.regenerate}
-              onClick={controls.regenerate ?? undefined}
-            >
-              <RefreshCw className="size-3.5" />
-            </IconButton>
-          )}
-          <DiscardFrom controls={controls} sequence={row.lastSequence} />
-          <time className="ml-1" dateTime={message.timestamp.toISOString()} title={moment.format(message.timestamp)}>
-            {clock(message.timestamp)}
-          </time>
-        </div>
-      )}
-    </div>
+        )}
+        {end === "latest" && (
+          <IconButton
+            label={
+              controls.regenerate ? "Regenerate response" : "Can't regenerate: the code was edited by hand since your message."
+            }
+            size="small"
+            disabled={controls.working}
+            // Unlike a disabled button, this one shows its tooltip.
+            aria-disabled={!controls.regenerate}
+            onClick={controls.regenerate ?? undefined}
+          >
+            <RefreshCw className="size-3.5" />
+          </IconButton>
+        )}
+        <DiscardFrom controls={controls} sequence={sequence} />
+        <time className="ml-1" dateTime={timestamp.toISOString()} title={moment.format(timestamp)}>
+          {clock(timestamp)}
+        </time>
+      </div>
+    </>
   );
 }
 

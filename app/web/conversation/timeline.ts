@@ -17,7 +17,8 @@ export type TimelineRow = { key: string } & (
        */
       reaches?: Date;
     }
-  | { kind: "workRun"; work: ToolCallGroup; lastSequence: number }
+  /** Steps without text. `work` is null if they only created apps, which have their own cards. */
+  | { kind: "workRun"; work: ToolCallGroup | null; lastSequence: number; timestamp: Date }
   | { kind: "modelChange"; author: ChatAuthor }
   /** Code that a person edited and saved in this chat, while it is pending. */
   | { kind: "savedChanges"; message: Extract<ChatMessage, { type: "changes" }> }
@@ -33,14 +34,12 @@ const isAnswer = (entry: ChatMessage): entry is Said =>
 const isObservation = (entry: ChatMessage): entry is Observation =>
   entry.type === "action" && entry.actionLog.type === "observation";
 
-/** `hasAnswer`: whether an answer is among the entries. Then `lastMessageSequence` is that of the last answer, where the turn ends. */
-type Work = { calls: AgentToolCall[]; observations: Observation[]; lastMessageSequence: number; hasAnswer: boolean };
+/** `hasAnswer`: whether an answer is among the entries. Then `last` is the last answer, where the turn ends. */
+type Work = { calls: AgentToolCall[]; observations: Observation[]; last: ChatMessage; hasAnswer: boolean };
 /** Returns the entry's tool calls and observations if the entry has no text; null otherwise. */
 function extractWork(entry: ChatMessage): Work | null {
-  const { sequence: lastMessageSequence } = entry;
-  if (isObservation(entry)) return { calls: [], observations: [entry], lastMessageSequence, hasAnswer: false };
-  if (isAnswer(entry) && isBlank(entry))
-    return { calls: entry.toolCalls ?? [], observations: [], lastMessageSequence, hasAnswer: true };
+  if (isObservation(entry)) return { calls: [], observations: [entry], last: entry, hasAnswer: false };
+  if (isAnswer(entry) && isBlank(entry)) return { calls: entry.toolCalls ?? [], observations: [], last: entry, hasAnswer: true };
   return null;
 }
 
@@ -100,7 +99,7 @@ export function buildTimeline(
       if (!more) break;
       work.calls.push(...more.calls);
       work.observations.push(...more.observations);
-      if (more.hasAnswer || !work.hasAnswer) work.lastMessageSequence = more.lastMessageSequence;
+      if (more.hasAnswer || !work.hasAnswer) work.last = more.last;
       work.hasAnswer ||= more.hasAnswer;
     }
     return at;
@@ -166,17 +165,17 @@ export function buildTimeline(
     if (work) {
       const all = { ...work, calls: [...work.calls] };
       at = fold(all, at);
-      const group = grouped(all);
-      if (group) rows.push({ kind: "workRun", key: `work-${id}`, work: group, lastSequence: all.lastMessageSequence });
+      const { sequence: lastSequence, timestamp } = all.last;
+      rows.push({ kind: "workRun", key: `work-${id}`, work: grouped(all), lastSequence, timestamp });
     } else if (isAnswer(entry)) {
       const all: Work = {
         calls: [...(entry.toolCalls ?? [])],
         observations: [],
-        lastMessageSequence: entry.sequence,
+        last: entry,
         hasAnswer: true,
       };
       at = fold(all, at);
-      rows.push({ kind: "message", key: `msg-${id}`, message: entry, work: grouped(all), lastSequence: all.lastMessageSequence });
+      rows.push({ kind: "message", key: `msg-${id}`, message: entry, work: grouped(all), lastSequence: all.last.sequence });
     } else {
       const reached = entry.type === "merge" ? entry.mergeThrough : entry.type === "revert" ? entry.revertFrom : null;
       const reaches = messages.find(({ sequence }) => sequence === reached)?.timestamp;

@@ -1,9 +1,9 @@
 import { useId, useState } from "react";
 import type { AdminUser, PlanChange, PlanId } from "../../../server-api/index.ts";
 import { planName } from "../billing/plan.ts";
+import { mediumDate } from "../foundation/dates.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { Button, Dialog, RadioGroup, Select, TextInput } from "../ui/index.ts";
-import { fullDate } from "./format-billing.ts";
 import { decide, firstDate, lastDate, PLAN_IDS, type PlanChoice, presentChoice } from "./plan-change.ts";
 
 type Props = {
@@ -130,8 +130,8 @@ export function ChangePlanDialog({ user, others, onClose, onApply }: Props) {
       {isSubscribed && (
         <p className="text-small text-ink-soft">
           This account has a Razorpay subscription ({subscription.plan}
-          {subscription.renewsAt ? `, renews ${fullDate(subscription.renewsAt)}` : ""}). Changing the plan here does not cancel it
-          — stop it in the Razorpay dashboard if they should not be charged again.
+          {subscription.renewsAt ? `, renews ${mediumDate(subscription.renewsAt)}` : ""}). Changing the plan here does not cancel
+          it — stop it in the Razorpay dashboard if they should not be charged again.
         </p>
       )}
       {others.length > 0 && (

@@ -1,16 +1,10 @@
 /** Formats plans, payments and provider incidents of the user list as text. */
 import type { AdminUser, ProviderIncident, UserList } from "../../../server-api/index.ts";
+import { shortDate } from "../foundation/dates.ts";
 
 const DAY = 24 * 60 * 60_000;
-const format = (options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(undefined, options);
-const withoutYear = format({ day: "numeric", month: "short" });
-const withYear = format({ day: "numeric", month: "short", year: "numeric" });
-const whole = format({ dateStyle: "medium", timeStyle: "short" });
+const whole = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
-/** Omits the current year. */
-export const shortDate = (time: number) =>
-  (new Date(time).getFullYear() === new Date().getFullYear() ? withoutYear : withYear).format(time);
-export const fullDate = (time: number) => withYear.format(time);
 export const dateAndTime = (time: number) => whole.format(time);
 
 export type Tone = "good" | "warn" | "bad" | "soft";
@@ -22,7 +16,7 @@ export const methodLabel = (method: string) => (method === "password" ? "passwor
 export function renewalLine({ plan, renewal }: AdminUser): string | null {
   if (!renewal || plan === "Free") return null;
   const { kind, endsAt } = renewal;
-  const until = endsAt && shortDate(endsAt);
+  const until = shortDate(endsAt);
   if (kind === "manual") return `Complimentary · ${until ? `until ${until}` : "no end date"}`;
   if (kind === "one_time") return until ? `Bought · ends ${until}` : "Bought";
   const name = kind === "app_store" ? "App Store" : "Subscription";

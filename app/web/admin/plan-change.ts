@@ -1,7 +1,8 @@
 /** Validates an administrator's change of one account's plan, and describes its effect. */
 import type { AdminUser, PlanChange, PlanChangeResult, PlanId } from "../../../server-api/index.ts";
 import { planName } from "../billing/plan.ts";
-import { fullDate, methodLabel, shortDate } from "./format-billing.ts";
+import { mediumDate, shortDate } from "../foundation/dates.ts";
+import { methodLabel } from "./format-billing.ts";
 
 const DAY = 24 * 60 * 60_000;
 const PERIOD = 30 * DAY;
@@ -64,7 +65,7 @@ export function decide({ username, plan }: AdminUser, choice: PlanChoice, now: n
   if (endsAt !== null && endsAt <= now) return invalid("The end date has to be in the future.");
   // The last selectable day is valid until its end.
   if (endsAt !== null && endsAt > endOfDay(lastDate(now))!) return invalid("The end date can be at most three years away.");
-  const until = endsAt === null ? "with no end date" : `until ${fullDate(endsAt)}`;
+  const until = endsAt === null ? "with no end date" : `until ${mediumDate(endsAt)}`;
   const as = choice.kind === "payment" ? "a payment received" : "a complimentary grant";
   return {
     ok: true,

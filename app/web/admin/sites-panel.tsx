@@ -1,10 +1,10 @@
 import { useId, useRef, useState } from "react";
 import type { PublishedSite } from "../../../server-api/index.ts";
+import { mediumDate } from "../foundation/dates.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AdminStub } from "../foundation/session/admin-api.ts";
 import { ArrowUpRight, addToast, Button, Checkbox, Dialog, Pill, Skeleton, TextInput } from "../ui/index.ts";
-import { fullDate } from "./format-billing.ts";
 import { type Admin, useChoices } from "./use-admin.ts";
 
 const publishedSites = defineQuery((admin: AdminStub): PromiseLike<PublishedSite[]> => admin.listSites(), {
@@ -132,7 +132,7 @@ function PublishedSites({ admin }: { admin: AdminStub }) {
           const { slug, url, ownerId, published, suspended, reason, domains = [] } = site;
           const about = [
             `Published by ${ownerId || "unknown"}`,
-            published > 0 && fullDate(published),
+            published > 0 && mediumDate(published),
             domains.join(", "),
             reason,
           ];

@@ -1,7 +1,7 @@
 import type { BillingStatus, PlanRenewal } from "../../../server-api/index.ts";
+import { longDate } from "../foundation/dates.ts";
 
-export const dateOf = (time: string) =>
-  new Date(time).toLocaleDateString(undefined, { day: "numeric", month: "long", year: "numeric" });
+export const dateOf = longDate;
 
 const mayCancel = (renewal: PlanRenewal | undefined) =>
   renewal?.kind === "subscription" && (renewal.state === "renewing" || renewal.state === "payment_failed");
@@ -17,7 +17,7 @@ export const isOngoing = ({ kind, state, endsAt }: PlanRenewal) =>
 export function renewalSentence(renewal: PlanRenewal | undefined, autoRenew = false): string | null {
   if (!renewal) return null;
   const { kind, state, endsAt, renewsAt } = renewal;
-  const ends = endsAt && dateOf(endsAt);
+  const ends = dateOf(endsAt);
   if (kind === "manual")
     return ends ? `Given by an admin — no payment. Ends on ${ends}.` : "Given by an admin — no payment, no end date.";
   if (kind === "app_store") return `Through the App Store${ends ? `, until ${ends}` : ""}. Manage it in iPhone Settings.`;

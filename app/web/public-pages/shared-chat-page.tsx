@@ -4,6 +4,7 @@ import type { SharedChat, SharedMessage } from "../../../server-api/index.ts";
 import { personTextRange } from "../../common/kind-instructions.ts";
 import { CodeHighlightProvider } from "../chat/markdown/code-highlight.tsx";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
+import { longDate } from "../foundation/dates.ts";
 import { useDocumentTitle } from "../foundation/document-title.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import { useSiteName } from "../foundation/server-config.tsx";
@@ -82,12 +83,11 @@ const Nothing = ({ title, children }: { title: string; children: ReactNode }) =>
 
 function Chat({ chat: { title, sharedAt, truncated, messages } }: { chat: SharedChat }) {
   const siteName = useSiteName();
-  const date = sharedAt.toLocaleDateString(undefined, { year: "numeric", month: "long", day: "numeric" });
   return (
     <article>
       <h1 className={TITLE}>{title || "Shared chat"}</h1>
       <p className="mt-5 border-b border-line pb-10 text-ink-soft">
-        Shared on {date}. A read-only copy of a conversation with {siteName}; later messages aren’t included.
+        Shared on {longDate(sharedAt)}. A read-only copy of a conversation with {siteName}; later messages aren’t included.
       </p>
       {truncated && (
         <Notice className="mt-6">This chat was too long to share whole, so its earliest messages are left out.</Notice>

@@ -2,6 +2,7 @@ import { type SyntheticEvent, useState } from "react";
 import type { ApiKey } from "../../../server-api/index.ts";
 import { API_KEY_LIMIT, API_KEY_NAME_MAX_LENGTH } from "../../common/api-keys.ts";
 import { NewKey, useNewKey } from "../account/new-api-key.tsx";
+import { mediumDate } from "../foundation/dates.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
@@ -57,8 +58,8 @@ export function ApiKeySection() {
               <div className="min-w-0 flex-1">
                 <p className="truncate font-medium">{key.name}</p>
                 <p className="text-small text-ink-soft">
-                  <code>{key.maskedKey}</code> · Created {dateOf(key.createdAt)} ·{" "}
-                  {key.lastUsedAt ? `Last used ${dateOf(key.lastUsedAt)}` : "Not used yet"}
+                  <code>{key.maskedKey}</code> · Created {mediumDate(key.createdAt)} ·{" "}
+                  {key.lastUsedAt ? `Last used ${mediumDate(key.lastUsedAt)}` : "Not used yet"}
                 </p>
               </div>
               <Button size="small" aria-label={`Revoke ${key.name}`} onClick={() => setRevoked({ key, open: true })}>
@@ -82,9 +83,6 @@ export function ApiKeySection() {
     </SettingsPanel>
   );
 }
-
-const dateOf = (time: number) =>
-  new Date(time).toLocaleDateString(undefined, { year: "numeric", month: "short", day: "numeric" });
 
 function CreateKey({ full, onCreated }: { full: boolean; onCreated: (secret: string) => void }) {
   const { authenticatedApi: api } = useAuthenticatedApi();

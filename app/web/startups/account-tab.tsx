@@ -1,13 +1,13 @@
 import { Link } from "@tanstack/react-router";
 import { type SyntheticEvent, useState } from "react";
 import { changePassword } from "../account/sign-in.ts";
+import { longDate } from "../foundation/dates.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { Button, Checkbox, Field, Notice, TextInput } from "../ui/index.ts";
 import type { StartupDashboardData } from "./dashboard-data.ts";
-import { formatStartupDate } from "./labels.ts";
 import { ActionLink, Eyebrow, Lede, PageTitle, Rows, Sheet, StartupsTabLink, statusLabel } from "./parts.tsx";
 
 const passwordLogin = defineQuery((api: AccountStub) => api.hasPasswordLogin(), { what: "how the founder signs in" });
@@ -81,8 +81,8 @@ function YourStartup({ data: { registration } }: { data: StartupDashboardData })
           rows={[
             { name: "Startup", value: companyName },
             { name: "Application", value: statusLabel(status) },
-            { name: "Submitted", value: formatStartupDate(submittedAt) },
-            { name: status === "approved" ? "Approved" : "Reviewed", value: reviewedAt && decided && formatStartupDate(decided) },
+            { name: "Submitted", value: longDate(submittedAt) },
+            { name: status === "approved" ? "Approved" : "Reviewed", value: reviewedAt && decided && longDate(decided) },
           ]}
         />
       </div>

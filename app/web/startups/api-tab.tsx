@@ -4,6 +4,7 @@ import type { StartupApiAccess } from "../../../server-api/index.ts";
 import { formatTokenCount } from "../../common/amounts.ts";
 import { STARTUP_KEY_PREFIX } from "../../common/startup-registration.ts";
 import { CopyPill, NewKey, useNewKey } from "../account/new-api-key.tsx";
+import { longDate } from "../foundation/dates.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
@@ -12,7 +13,6 @@ import { Button, Clock, Dialog, Notice, Pill } from "../ui/index.ts";
 import { STARTUP_API_DOCS_URL, STARTUP_API_PREVIEW_BASE_URL, STARTUP_MODELS_URL, startupsDocsUrl } from "./addresses.ts";
 import { dashboardData, type StartupDashboardData } from "./dashboard-data.ts";
 import { Waiting } from "./founders-only.tsx";
-import { formatStartupDate } from "./labels.ts";
 import { describeKey } from "./overview.tsx";
 import {
   ActionLink,
@@ -133,9 +133,7 @@ export function StartupApiAccessTab() {
         <Sheet>
           <UsageMeter label="No API usage yet" />
           <p className="mt-6">
-            <strong className="block">
-              {key?.lastUsedAt ? `Last used ${formatStartupDate(key.lastUsedAt)}` : "No API calls yet"}
-            </strong>
+            <strong className="block">{key?.lastUsedAt ? `Last used ${longDate(key.lastUsedAt)}` : "No API calls yet"}</strong>
             <span className="text-ink-soft">Request and token charts arrive with per-day usage reporting.</span>
           </p>
         </Sheet>

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { StartupRegistration, StartupRegistrationList } from "../../../server-api/index.ts";
+import { mediumDate } from "../foundation/dates.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { defineList } from "../foundation/list.ts";
 import { defineQuery, onClearQueries, useQuery } from "../foundation/query-cache.ts";
@@ -61,9 +62,6 @@ const ORDERS = [
   { value: "company", label: "Startup A–Z" },
 ] as const;
 const NOTHING: readonly StartupRegistration[] = [];
-
-export const formatDay = (time: number) =>
-  new Date(time).toLocaleDateString(undefined, { day: "numeric", month: "short", year: "numeric" });
 
 /** The list of all applications, for administrators. */
 export function RegistrationsDesk({ admin }: { admin: AdminStub }) {
@@ -269,7 +267,7 @@ function RegistrationRow({
       <th scope="row">
         <span className="block truncate font-semibold">{companyName}</span>
         <span className="block truncate text-small text-ink-soft">{username}</span>
-        <span className="hidden text-small text-ink-soft max-[700px]:block">{formatDay(submittedAt)}</span>
+        <span className="hidden text-small text-ink-soft max-[700px]:block">{mediumDate(submittedAt)}</span>
       </th>
       <td>
         <span className="block truncate">{founderName}</span>
@@ -281,7 +279,7 @@ function RegistrationRow({
         <Address of={row} />
       </td>
       <td className="truncate text-ink-soft max-[860px]:hidden">{industry}</td>
-      <td className="text-ink-soft max-[700px]:hidden">{formatDay(submittedAt)}</td>
+      <td className="text-ink-soft max-[700px]:hidden">{mediumDate(submittedAt)}</td>
       <td>
         <RegistrationBadge status={status} />
       </td>

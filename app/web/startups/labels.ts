@@ -30,9 +30,6 @@ export const STARTUP_DASHBOARD_TAB_LABELS: Record<StartupDashboardTab, string> =
 export const stageOptions = STARTUP_STAGES.map((value) => ({ value, label: STARTUP_STAGE_LABELS[value] }));
 export const teamSizeOptions = STARTUP_TEAM_SIZES.map((value) => ({ value, label: STARTUP_TEAM_SIZE_LABELS[value] }));
 
-/** As in "18 December 2026", in the order of the person's locale. */
-export const formatStartupDate = (time: number) =>
-  new Date(time).toLocaleDateString(undefined, { day: "numeric", month: "long", year: "numeric" });
 /** As in "18 Dec". */
 export const formatStartupDay = (time: number) =>
   new Date(time).toLocaleDateString(undefined, { day: "numeric", month: "short" });

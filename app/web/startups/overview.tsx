@@ -3,12 +3,13 @@ import type { ReactNode } from "react";
 import type { StartupRegistration } from "../../../server-api/index.ts";
 import { formatTokenCount } from "../../common/amounts.ts";
 import { planName } from "../billing/plan.ts";
+import { longDate } from "../foundation/dates.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
 import { LegalContact } from "../public-pages/legal-document.tsx";
 import { Card, Pill } from "../ui/index.ts";
 import { STARTUP_API_DOCS_URL, STARTUP_MODELS_URL, STARTUP_PROGRAM_URL, startupsDocsUrl } from "./addresses.ts";
 import type { StartupDashboardData } from "./dashboard-data.ts";
-import { formatStartupDate, formatStartupDay } from "./labels.ts";
+import { formatStartupDay } from "./labels.ts";
 import {
   ActionLink,
   Actions,
@@ -150,7 +151,7 @@ function PendingOverview({ data, registration }: Applied) {
           />
           <Facts
             facts={[
-              { name: "Submitted", value: formatStartupDate(submittedAt) },
+              { name: "Submitted", value: longDate(submittedAt) },
               { name: "Status", value: "Under review" },
             ]}
           />
@@ -255,7 +256,7 @@ function ApprovedOverview({ data, registration }: Applied) {
       >
         <p className="flex items-center gap-2.5 text-base text-ink-soft">
           <StatusBadge status={status} />
-          {approvedAt && `on ${formatStartupDate(approvedAt)}`}
+          {approvedAt && `on ${longDate(approvedAt)}`}
         </p>
         <div className="mt-7">
           <Eyebrow>{greeting}</Eyebrow>
@@ -400,8 +401,8 @@ function ApiAccess({ access }: AccessProps) {
 }
 
 export function describeKey({ createdAt, lastUsedAt }: { createdAt: number; lastUsedAt?: number }): string {
-  const used = lastUsedAt ? `last used ${formatStartupDate(lastUsedAt)}` : "not used yet";
-  return `Created ${formatStartupDate(createdAt)} · ${used}`;
+  const used = lastUsedAt ? `last used ${longDate(lastUsedAt)}` : "not used yet";
+  return `Created ${longDate(createdAt)} · ${used}`;
 }
 
 const LINE = "flex items-center gap-4 border-t border-line py-4 first:border-0";
@@ -452,8 +453,8 @@ function RejectedOverview({ data, registration }: Applied) {
             <div className="mt-4">
               <Rows
                 rows={[
-                  { name: "Submitted", value: formatStartupDate(submittedAt) },
-                  { name: "Reviewed", value: reviewedAt && formatStartupDate(reviewedAt) },
+                  { name: "Submitted", value: longDate(submittedAt) },
+                  { name: "Reviewed", value: reviewedAt && longDate(reviewedAt) },
                   { name: "Decision", value: "Final" },
                 ]}
               />

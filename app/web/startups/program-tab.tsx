@@ -4,11 +4,12 @@ import type { StartupRegistration } from "../../../server-api/index.ts";
 import { formatTokenCount } from "../../common/amounts.ts";
 import { normalizeStartupWebsite } from "../../common/startup-registration.ts";
 import { planName } from "../billing/plan.ts";
+import { longDate } from "../foundation/dates.ts";
 import { Pill } from "../ui/index.ts";
 import { STARTUP_PROGRAM_URL } from "./addresses.ts";
 import { UsedSquares } from "./auth-page.tsx";
 import type { StartupDashboardData } from "./dashboard-data.ts";
-import { formatStartupDate, STARTUP_STAGE_LABELS, STARTUP_TEAM_SIZE_LABELS } from "./labels.ts";
+import { STARTUP_STAGE_LABELS, STARTUP_TEAM_SIZE_LABELS } from "./labels.ts";
 import {
   ActionLink,
   Actions,
@@ -64,13 +65,13 @@ export function StartupsProgramTab({ data }: { data: StartupDashboardData }) {
 }
 
 function journeyOf({ status, submittedAt, approvedAt, reviewedAt }: StartupRegistration): Step[] {
-  const applied: Step = { title: "Applied", about: formatStartupDate(submittedAt), state: "done" };
+  const applied: Step = { title: "Applied", about: longDate(submittedAt), state: "done" };
   if (status === "rejected")
-    return [applied, { title: "Not accepted", about: reviewedAt ? formatStartupDate(reviewedAt) : "Reviewed", state: "later" }];
+    return [applied, { title: "Not accepted", about: reviewedAt ? longDate(reviewedAt) : "Reviewed", state: "later" }];
   if (status === "approved")
     return [
       applied,
-      { title: "Approved", about: approvedAt ? formatStartupDate(approvedAt) : "Done", state: "done" },
+      { title: "Approved", about: approvedAt ? longDate(approvedAt) : "Done", state: "done" },
       { title: "Building", about: "Your credits are active", state: "now" },
     ];
   return [
@@ -153,7 +154,7 @@ function StartupApplicationDetails({ registration }: { registration: StartupRegi
         { name: "Problem", value: rest.problem },
         { name: "Planned use of Velmo", value: rest.plannedUse },
         { name: "Anything else", value: rest.additionalInfo },
-        { name: "Submitted", value: formatStartupDate(submittedAt) },
+        { name: "Submitted", value: longDate(submittedAt) },
       ]}
     />
   );

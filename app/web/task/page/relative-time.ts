@@ -1,6 +1,7 @@
+import { mediumDate } from "../../foundation/dates.ts";
+
 // Created once: creating an `Intl` format is slow, and a long chat shows hundreds of times.
 const SOME_TIME_AGO = new Intl.RelativeTimeFormat("en", { numeric: "auto" });
-const DAY = new Intl.DateTimeFormat(undefined, { day: "numeric", month: "short", year: "numeric" });
 const MOMENT = new Intl.DateTimeFormat(undefined, { dateStyle: "medium", timeStyle: "short" });
 
 /** Formats date and time of day. */
@@ -16,5 +17,5 @@ export function formatRelativeTime(time: number, now: number): string {
   if (hours < 24) return SOME_TIME_AGO.format(-hours, "hour");
   const days = Math.round(hours / 24);
   if (days < 7) return SOME_TIME_AGO.format(-days, "day");
-  return DAY.format(time);
+  return mediumDate(time);
 }

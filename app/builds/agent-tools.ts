@@ -5,7 +5,7 @@ import { withTimeout } from "../common/with-timeout.ts";
 import { folderTool, type ResolveToolDir } from "../local-work/tools/tool-folder.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
 import { callStopped, currentSignal, stopWithCall } from "../tools/call-context.ts";
-import type { ToolArguments, ToolContent, ToolDescriptor, ToolResult } from "../tools/tool-server.ts";
+import type { ToolArguments, ToolContent, ToolResult } from "../tools/tool-server.ts";
 import { APPROVE, approvalQuestion, type BuildPlan, buildPlan, NOT_APPROVED_TEXT } from "./approval.ts";
 import { NOT_ANDROID_TEXT, NOTHING_TO_BUILD_TEXT, normalizeBuildArgs, unsupportedBuildText } from "./arguments.ts";
 import { describeBuild } from "./describe.ts";
@@ -19,7 +19,7 @@ const ANSWER_WITHIN = 480_000;
 const DEFAULT_LINES = 120;
 const MAX_LINES = 600;
 
-export const BUILD_TOOLS: readonly ToolDescriptor[] = [
+export const BUILD_TOOLS = [
   folderTool(
     "start",
     "Build installable files",
@@ -66,6 +66,7 @@ export const BUILD_TOOLS: readonly ToolDescriptor[] = [
   ),
 ];
 
+type ToolName = (typeof BUILD_TOOLS)[number]["name"];
 type Collaborators = {
   resolveToolDir: ResolveToolDir;
   buildFor: (dir: string) => ProjectBuild;
@@ -106,7 +107,7 @@ export function createBuildTools({ resolveToolDir, buildFor, confirmBuild: ask, 
       return { running: build.start(request), ownsWork };
     });
 
-  const tools: Record<string, (build: ProjectBuild, args: ToolArguments) => Promise<ToolResult>> = {
+  const tools: Record<ToolName, (build: ProjectBuild, args: ToolArguments) => Promise<ToolResult>> = {
     async start(build, args) {
       const { dir } = build;
       const asked = normalizeBuildArgs(args);
@@ -149,5 +150,5 @@ export function createBuildTools({ resolveToolDir, buildFor, confirmBuild: ask, 
   };
 
   return async (name: string, args: ToolArguments): Promise<ToolResult> =>
-    tools[name]!(buildFor(await resolveToolDir(args)), args);
+    tools[name as ToolName](buildFor(await resolveToolDir(args)), args);
 }

@@ -138,9 +138,7 @@ export function setUpBuilds({ windows, engine, questions, workspace, signing, en
     key: "velmo_build",
     label: "build tools",
     spec: {
-      name: "velmo-build",
       title: "Velmo builds",
-      version: app.getVersion(),
       tools: BUILD_TOOLS,
       call: createBuildTools({ resolveToolDir: workspace.resolveToolDir, buildFor, confirmBuild: questions.askOneAtATime }),
     },

@@ -1,4 +1,5 @@
 import type { Config } from "@opencode-ai/sdk";
+import { app } from "electron";
 import { startToolServer } from "../tools/tool-server.ts";
 import { type LentTools, MCP_KEYS, type McpEntries, type McpEntry, TOOL_CALL_TIMEOUT, type ToolSet } from "./engine.ts";
 import type { CodeModels } from "./model-catalog.ts";
@@ -52,7 +53,7 @@ export function engineConfiguration({ model, models, proxy, mcp, instructions }:
 export const toolServer = ({ key, label, spec }: LentTools): ToolSet => ({
   label,
   async start() {
-    const { url, token, close } = await startToolServer(spec);
+    const { url, token, close } = await startToolServer({ name: key.replaceAll("_", "-"), version: app.getVersion(), ...spec });
     const headers = { Authorization: `Bearer ${token}` };
     const entry: McpEntry = { type: "remote", url, headers, enabled: true, oauth: false, timeout: TOOL_CALL_TIMEOUT };
     return { entries: { [key]: entry }, close };

@@ -59,7 +59,8 @@ export type LentTools = {
   key: keyof McpEntries;
   /** Name for the log if the tool set doesn't start. The engine then runs without it. */
   label: string;
-  spec: ToolSpec;
+  /** `name` defaults to the key with hyphens (`velmo-build` for `velmo_build`), `version` to the application's version. */
+  spec: Omit<ToolSpec, "name"> & { name?: string };
 };
 /** The general form, for tools that aren't served by `startToolServer`. `start` runs at each start of the engine, `close` at its end. */
 export type ToolSet = {

@@ -223,7 +223,6 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     key: "velmo_preview",
     label: "preview tools",
     spec: {
-      name: "velmo-preview",
       title: "Velmo live preview",
       version: options.version,
       tools: PREVIEW_TOOLS,

@@ -25,7 +25,7 @@ const schema = (inputs: object, required: string[] = []) => ({
   additionalProperties: true,
 });
 
-export const REFERENCE_TOOLS: readonly ToolDescriptor[] = [
+export const REFERENCE_TOOLS = [
   {
     name: "add",
     title: "Add a reference repository",
@@ -79,11 +79,12 @@ export const REFERENCE_TOOLS: readonly ToolDescriptor[] = [
     ),
     annotations: { readOnlyHint: true },
   },
-];
+] as const satisfies readonly ToolDescriptor[];
 
 /** A reference of a project, with the commit that was fetched when it was added. */
 type Attached = Reference & { sha: string; at: number };
 
+type ToolName = (typeof REFERENCE_TOOLS)[number]["name"];
 type Collaborators = {
   store: Pick<WorkspaceStore, "project" | "updateProject">;
   references: References;
@@ -190,11 +191,11 @@ export function createReferenceTools({ store, references, resolveToolDir, ask }:
       return { text: [...found.matches, ...rest].join("\n") };
     });
 
-  const tools: Record<string, (dir: string, args: ToolArguments) => Promise<ToolResult>> = { add, read, search };
+  const tools: Record<ToolName, (dir: string, args: ToolArguments) => Promise<ToolResult>> = { add, read, search };
 
   return async function callReferenceTool(name: string, args: ToolArguments): Promise<ToolResult> {
     // `path` is relative to the reference here, and must not select the project's folder.
     const { path: _inReference, ...place } = args;
-    return tools[name]!(await resolveToolDir(place), args);
+    return tools[name as ToolName](await resolveToolDir(place), args);
   };
 }

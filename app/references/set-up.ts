@@ -25,9 +25,7 @@ export function setUpReferences({ engine, questions, workspace: { store, resolve
     key: "velmo_reference",
     label: "reference tools",
     spec: {
-      name: "velmo-reference",
       title: "Velmo reference repositories",
-      version: app.getVersion(),
       tools: REFERENCE_TOOLS,
       call: createReferenceTools({ store, references, resolveToolDir, ask: questions.askOneAtATime }),
     },

@@ -102,7 +102,6 @@ export function setUpBrowserAgent({
     spec: {
       name: "velmo-capture",
       title: "Velmo screenshots",
-      version: app.getVersion(),
       tellsWhy: true,
       tools: [CAPTURE_TOOL],
       call: createCaptureTool({
@@ -119,9 +118,7 @@ export function setUpBrowserAgent({
     key: "velmo_browser",
     label: "browser tools",
     spec: {
-      name: "velmo-browser",
       title: "Velmo side panel browser",
-      version: app.getVersion(),
       tools: BROWSER_TOOLS,
       call: agent.call,
     },

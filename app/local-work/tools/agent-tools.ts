@@ -6,7 +6,7 @@ import { folderKey, sameFolder } from "../../common/folders.ts";
 import { pluralize } from "../../common/pluralize.ts";
 import { withTimeout } from "../../common/with-timeout.ts";
 import { currentSignal, stopWithCall } from "../../tools/call-context.ts";
-import type { ToolArguments, ToolDescriptor, ToolResult } from "../../tools/tool-server.ts";
+import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
 import { failureReport } from "../project/failures.ts";
 import type { ProjectRunner } from "../project/runner.ts";
 import { folderTool, type ResolveToolDir } from "./tool-folder.ts";
@@ -29,8 +29,7 @@ const CHANGED_MEANWHILE =
 const OUTDATED =
   "The folder now holds another project than the one that was started, so its page says nothing about your work. Call velmo_preview_run to start the new one.";
 
-type Described = ToolDescriptor & { title: string; annotations: Record<string, boolean> };
-export const PREVIEW_TOOLS: readonly Described[] = [
+export const PREVIEW_TOOLS = [
   folderTool(
     "run",
     "Run and verify the app",
@@ -61,6 +60,7 @@ export const PREVIEW_TOOLS: readonly Described[] = [
   folderTool("stop", "Stop the app", "Stop the dev server for `directory`.", {}, { readOnlyHint: false, destructiveHint: false }),
 ];
 
+type ToolName = (typeof PREVIEW_TOOLS)[number]["name"];
 type Collaborators = {
   resolveToolDir: ResolveToolDir;
   runnerFor: (dir: string) => ProjectRunner;
@@ -96,7 +96,7 @@ export function createPreviewTools(collaborators: Collaborators) {
     isError,
   });
 
-  const tools: Record<string, (runner: ProjectRunner, args: ToolArguments, dir: string) => Promise<ToolResult>> = {
+  const tools: Record<ToolName, (runner: ProjectRunner, args: ToolArguments, dir: string) => Promise<ToolResult>> = {
     async run(runner, { reinstall, restart }, dir) {
       // The agent runs the app itself, so the end of its turn needn't run it again for earlier edits.
       lastEditAt.set(folderKey(dir), 0);
@@ -152,7 +152,7 @@ export function createPreviewTools(collaborators: Collaborators) {
 
   return async (name: string, args: ToolArguments): Promise<ToolResult> => {
     const dir = await resolveToolDir(args);
-    return tools[name]!(runnerFor(dir), args, dir);
+    return tools[name as ToolName](runnerFor(dir), args, dir);
   };
 }
 

@@ -20,8 +20,8 @@ export const DIRECTORY_INPUT = {
 };
 
 /** Defines a tool that works in a project. */
-export const folderTool = (
-  name: string,
+export const folderTool = <const Name extends string>(
+  name: Name,
   title: string,
   description: string,
   inputs: object,

@@ -49,9 +49,7 @@ export function setUpServerTools({ engine, servers, preview, activity }: Collabo
     key: "velmo_remote",
     label: "server tools",
     spec: {
-      name: "velmo-remote",
       title: "Velmo servers (SSH)",
-      version: app.getVersion(),
       tools: REMOTE_TOOLS,
       call,
     },

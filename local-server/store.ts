@@ -6,6 +6,12 @@ import { hasMuchFreeSpace } from "../app/common/sqlite-free-space.ts";
 type Value = string | number | null | Uint8Array;
 export type Store = ReturnType<typeof openStore>;
 
+/** Returns the columns of a `select` statement. `fields` has the SQL expression of each field of the row. */
+export const selectColumns = (fields: Record<string, string>): string =>
+  Object.entries(fields)
+    .map(([name, expression]) => `${expression} as ${name}`)
+    .join(", ");
+
 /** Whether the database is corrupt. Throws other errors, such as for a locked or unreadable file. */
 function isDamaged(database: Database.Database): boolean {
   try {

@@ -2,7 +2,7 @@ import type { AdminUser, PlanChange, PlanChangeResult, PlanId, UserList } from "
 import type { Ai } from "../models/ai.ts";
 import { PublicError } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
-import type { Store } from "../store.ts";
+import { type Store, selectColumns } from "../store.ts";
 import type { createBilling } from "./billing.ts";
 
 type Row = { id: string; username: string | null; email: string | null; outside_id: string | null; verified: number };
@@ -13,7 +13,14 @@ type Collaborators = {
   ai: Pick<Ai, "incidents">;
 };
 
-const COLUMNS = "id, username, email, outside_id, verified";
+const FIELDS: Record<keyof Row, string> = {
+  id: "id",
+  username: "username",
+  email: "email",
+  outside_id: "outside_id",
+  verified: "verified",
+};
+const COLUMNS = selectColumns(FIELDS);
 const PLANS: readonly PlanId[] = ["free", "starter", "pro", "studio"];
 
 /** The displayed name. OAuth accounts have the name of their identity at the provider. */

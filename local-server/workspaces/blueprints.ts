@@ -20,7 +20,7 @@ import { writeText } from "../apps/document.ts";
 import { STARTERS } from "../apps/starters.ts";
 import type { Gatekeepers } from "../connections/gatekeepers.ts";
 import { PublicError } from "../public-error.ts";
-import type { Store } from "../store.ts";
+import { type Store, selectColumns } from "../store.ts";
 import { type FormatTemplate, isKnownKind, keptKind, nameOfKind } from "./output-formats.ts";
 import { readArchive, writeArchive } from "./template-archive.ts";
 import { createTemplateLibrary } from "./template-library.ts";
@@ -56,9 +56,22 @@ type Collaborators = {
 
 const MAX_DESCRIBED = 5_000;
 const MAX_SCREENSHOT_BYTES = 2 * 1024 * 1024;
-const COLUMNS = `id, account_id, workspace_id, brimlo_id, title, description, output, version, code_date, updated, author,
-  screenshot is not null as pictured,
-  (select bindings from blueprint_bindings where blueprint_id = blueprints.id) as bindings`;
+const FIELDS: Record<keyof Row, string> = {
+  id: "id",
+  account_id: "account_id",
+  workspace_id: "workspace_id",
+  brimlo_id: "brimlo_id",
+  title: "title",
+  description: "description",
+  output: "output",
+  version: "version",
+  code_date: "code_date",
+  updated: "updated",
+  pictured: "screenshot is not null",
+  bindings: "(select bindings from blueprint_bindings where blueprint_id = blueprints.id)",
+  author: "author",
+};
+const COLUMNS = selectColumns(FIELDS);
 
 const clean = (text: unknown, most: number) => (typeof text === "string" ? text.trim().slice(0, most) : "");
 

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { type CSSProperties, useEffect, useRef, useState } from "react";
 import type { AdminUser, BillingSettings, PlanChange, PlanId, UserList } from "../../../server-api/index.ts";
 import { pluralize } from "../../common/pluralize.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
@@ -12,7 +12,7 @@ import { ChangePlanDialog } from "./change-plan-dialog.tsx";
 import { planSummary } from "./format-billing.ts";
 import { planChangeMessage } from "./plan-change.ts";
 import { FILTERS, needsAttention, ORDERS, PAGE_SIZES, type UserFilter, userList } from "./user-list.ts";
-import { UserTable } from "./user-table.tsx";
+import { USER_TABLE_MIN_WIDTH, UserTable } from "./user-table.tsx";
 
 const listOfUsers = defineQuery((admin: AdminStub): PromiseLike<UserList> => admin.listUsers(), {
   what: "users",
@@ -174,7 +174,7 @@ function Accounts({ users, onChange, children }: AccountsProps) {
 
   return (
     <div ref={scroller} className="admin-users min-h-0 flex-1">
-      <div className="relative pb-6">
+      <div className="relative pb-6" style={{ "--table-min-width": `${USER_TABLE_MIN_WIDTH}px` } as CSSProperties}>
         <div className="admin-beside pt-3.5">{children}</div>
         <div ref={bar} className="admin-beside admin-bar">
           <div className="flex flex-wrap gap-1.5">

@@ -16,7 +16,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
-import { join, relative, resolve } from "node:path";
+import { extname, join, relative, resolve } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { parseArgs } from "node:util";
 import { installPackages } from "../scripts/setup.mjs";
@@ -196,9 +196,9 @@ async function wrap(/** @type {"mac" | "win"} */ target) {
   }
   const made = join(out, "made");
   // The website and the application link to the newest release with a fixed name.
-  const newest = { mac: ["Velmo-Mac.dmg", ".dmg"], win: ["Velmo-Win.exe", ".exe"] }[target];
-  const installer = readdirSync(made).find((file) => file.endsWith(newest[1]));
-  if (installer && flavor === "normal") cpSync(join(made, installer), join(made, newest[0]));
+  const newest = { mac: "Velmo-Mac.dmg", win: "Velmo-Win.exe" }[target];
+  const installer = readdirSync(made).find((file) => extname(file) === extname(newest));
+  if (installer && flavor === "normal") cpSync(join(made, installer), join(made, newest));
   console.log([`\nThe package is in ${relative(root, made)}.`, ...(await whatIsMissing(about, process.env))].join("\n- "));
 }
 

@@ -106,8 +106,8 @@ function packageViolations(/** @type {keyof typeof ALLOWED_PACKAGES} */ house) {
 }
 
 const wrong = [
-  .../** @type {(keyof typeof HOUSES)[]} */ (Object.keys(PACKAGES)).flatMap(layerViolations),
-  .../** @type {(keyof typeof OUTSIDE)[]} */ (Object.keys(ALLOWED_PACKAGES)).flatMap(packageViolations),
+  .../** @type {(keyof typeof PACKAGES)[]} */ (Object.keys(PACKAGES)).flatMap(layerViolations),
+  .../** @type {(keyof typeof ALLOWED_PACKAGES)[]} */ (Object.keys(ALLOWED_PACKAGES)).flatMap(packageViolations),
 ];
 for (const line of wrong) console.error(line);
 if (wrong.length) console.error("The import rules are in scripts/check-layers.mjs.");

@@ -66,10 +66,15 @@ const PROJECTS = {
   server: "local-server/tsconfig.json",
   "public site": "site/tsconfig.json",
   tests: "tests/tsconfig.json",
+  "scripts and packaging": "scripts/tsconfig.json",
 };
 
 async function check() {
-  const types = Object.entries(PROJECTS).map(([name, file]) => run(`types: ${name}`, bin("tsc"), ["-p", file]));
+  const types = Object.entries(PROJECTS).map(([name, file]) => {
+    // Type checks reuse their last result.
+    const cache = join(root, "node_modules/.cache/types", `${file.replaceAll("/", "-")}.tsbuildinfo`);
+    return run(`types: ${name}`, bin("tsc"), ["-p", file, "--incremental", "--tsBuildInfoFile", cache]);
+  });
   const others = [
     run("lint", bin("biome"), ["check", "--error-on-warnings"]),
     run("nothing unused", bin("knip"), ["--no-config-hints"]),

@@ -149,7 +149,8 @@ export function startDevServer({
       const reply = pending.get(url) ?? httpGet(url, REQUEST_LIMIT_MS, signal);
       pending.set(url, reply);
       const answer = await withTimeout(reply, ROUND_MS);
-      if (answer) pending.delete(url);
+      // Keep a page's first good reply: requesting the page again would print log lines, and quiet output would never come.
+      if (answer && pageScore(answer) !== PAGE) pending.delete(url);
       return { url, ...(answer ?? SILENT) };
     }
     while (!signal.aborted) {

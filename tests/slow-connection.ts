@@ -11,6 +11,8 @@ import type { Page } from "playwright-core";
 export async function slowConnection(page: Page, delay = 0, speed = Number.POSITIVE_INFINITY) {
   const held = new Map<string, Promise<void>>();
   const failing = new Set<string>();
+  /** Calls without a response, by number. */
+  const open = new Map<number, string>();
   let drop = () => {};
   let isCut = false;
   await page.routeWebSocket(/\/api$|\/\.velmo\/app/, (socket) => {
@@ -37,7 +39,12 @@ export async function slowConnection(page: Page, delay = 0, speed = Number.POSIT
       };
     };
     const toServer = line((text) => server.send(text));
-    const toPage = line((text) => socket.send(text));
+    const toPage = line((text) => {
+      socket.send(text);
+      const [kind, call] = text[0] === "[" ? JSON.parse(String(text)) : [];
+      if (kind === "resolve" || kind === "reject") open.delete(call);
+    });
+    open.clear();
     // The session protocol numbers calls in order; a response contains its call's number.
     let calls = 0;
     const waits = new Map<number, Promise<void>>();
@@ -47,6 +54,7 @@ export async function slowConnection(page: Page, delay = 0, speed = Number.POSIT
       if (kind === "push" || kind === "stream") {
         calls++;
         const request = JSON.stringify(call);
+        open.set(calls, request);
         for (const [method, until] of held) if (request.includes(`"${method}"`)) waits.set(calls, until);
         for (const method of failing) if (request.includes(`"${method}"`) && failing.delete(method)) failed.add(calls);
       }
@@ -72,6 +80,8 @@ export async function slowConnection(page: Page, delay = 0, speed = Number.POSIT
         isCut = false;
       };
     },
+    /** Whether the page has the responses to all calls of a server method. */
+    isAnswered: (method: string) => ![...open.values()].some((request) => request.includes(`"${method}"`)),
     /** Lets the next call of a server method fail. */
     failOnce: (method: string) => void failing.add(method),
     /** Delays the responses of a server method until the returned function is called. */

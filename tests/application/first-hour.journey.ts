@@ -32,7 +32,11 @@ const button = (name: string | RegExp) => page.getByRole("button", { name, exact
 const notes = { name: "notes.txt", mimeType: "text/plain", buffer: Buffer.from("We bake rye.") };
 const uploaded = () => page.locator(".composer-tile[data-state=ready]");
 const hasFocus = (name: string) =>
-  page.evaluate((name) => [document.activeElement?.ariaLabel, document.activeElement?.textContent].includes(name), name);
+  page.evaluate((name) => {
+    const { ariaLabel, textContent } = document.activeElement ?? {};
+    // Some labels also contain the current choice, after a colon.
+    return [ariaLabel?.split(":")[0], textContent].includes(name);
+  }, name);
 
 /** Moves the focus to a control with the keyboard. */
 async function moveTo(name: string, key = "Tab") {

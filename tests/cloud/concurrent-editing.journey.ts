@@ -160,6 +160,8 @@ test("edits that a colleague discards while the person is offline are gone after
   };
   await type("// before\n");
   await until(async () => expect(await hers.listUnsaved()).toContain("ada"));
+  // Otherwise the page would send this edit again after the reconnect.
+  await until(() => expect(line.isAnswered("updateCode")).toBe(true));
   const reconnect = line.cut();
   await type("// offline\n");
   await hers.discardChatDraftChanges(chat, { acceptLoss: true });

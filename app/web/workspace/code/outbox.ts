@@ -82,6 +82,10 @@ export class Outbox {
   heard(said: readonly Uint8Array[]) {
     if (this.#taken.length) this.#taken = this.#taken.filter(({ update }) => !said.some((other) => isSame(other, update)));
   }
+  /** Call this after a reconnect: the server then reports all edits that it has accepted. Others were discarded meanwhile. */
+  forgetAccepted() {
+    this.#taken = [];
+  }
   /** Returns the local edits that the server's reports on this code may not contain. */
   missing(chatId: number | null): Uint8Array[] {
     const now = Date.now();

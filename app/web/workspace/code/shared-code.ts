@@ -123,6 +123,7 @@ export class SharedCode {
   /** Subscribes to the code. Called again with a new stub after each reconnect. The documents stay. */
   follow(overseer: WorkspaceStub) {
     this.#stop();
+    if (this.#overseer) this.#outbox.forgetAccepted();
     this.#overseer = overseer;
     const target = new CodeListener({
       update: ({ update, version, by }) => {

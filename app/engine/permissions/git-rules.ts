@@ -162,7 +162,7 @@ async function isPlainRepository(cwd: string, root: string): Promise<boolean> {
       !isAbsolute(inside) &&
       relative(realpathSync(resolve(cwd, shared)), git) === "" &&
       !existsSync(join(git, "config.worktree")) &&
-      (await hasOwnObjects(git)) &&
+      (await isSelfContained(git)) &&
       isPlainConfig(readFileSync(join(git, "config"), "utf8")) &&
       (await hasPlainSubmodules(top))
     );
@@ -171,14 +171,10 @@ async function isPlainRepository(cwd: string, root: string): Promise<boolean> {
   }
 }
 
-/** Whether a repository contains all its objects. Links and alternates could lead to those of other projects. */
-async function hasOwnObjects(git: string): Promise<boolean> {
-  const objects = join(git, "objects");
-  const entries = [
-    ...(await readdir(git, { withFileTypes: true })),
-    ...(await readdir(objects, { withFileTypes: true, recursive: true })),
-  ];
-  return !entries.some((entry) => entry.isSymbolicLink()) && !existsSync(join(objects, "info/alternates"));
+/** Whether a repository contains all its files and objects. Links and alternates could lead to those of other projects. */
+async function isSelfContained(git: string): Promise<boolean> {
+  const entries = await readdir(git, { withFileTypes: true, recursive: true });
+  return !entries.some((entry) => entry.isSymbolicLink()) && !existsSync(join(git, "objects/info/alternates"));
 }
 
 /** Whether Git ignores changes inside submodules. `.gitmodules` overrides `GIT_LIMITS`. */

@@ -383,10 +383,10 @@ test("Git may show commits and files with telling names, but no secret that was 
     for (const command of commands.split(/\s*\|/)) expect(await bash(`git ${command}`), command).toMatchObject({ is });
 });
 
-test("every Git command needs permission in a repository that leads to another project's objects", async () => {
+test("every Git command needs permission in a repository that leads to other files", async () => {
   const objects = join(folder, ".git/objects");
   mkdirSync(join(objects, "00"), { recursive: true });
-  for (const name of ["fe", "00/a", "pack/a.pack"]) {
+  for (const name of ["fe", "00/a", "pack/a.pack", "../refs/heads/a"]) {
     symlinkSync(join(home, "diary.txt"), join(objects, name));
     expect(await bash("git show"), name).toMatchObject({ is: "asked" });
     unlinkSync(join(objects, name));

@@ -44,14 +44,18 @@ export async function confirmPaths(session: Account, workspace: string, paths: r
   return { ok: true };
 }
 
-/** Succeeds if a repository contains all its objects. Links and alternates could lead to those of other projects. */
-const HAS_OWN_OBJECTS = `cd -- "$1" && cd -- "$(git rev-parse --git-dir)" && [ ! -e commondir ] && [ ! -e objects/info/alternates ] &&
-[ -z "$(find . -type l | head -n 1)" ]`;
+/**
+ * Succeeds if the repository of a folder ($1) is inside the approved folder ($2), and contains all its files and objects. Links and
+ * alternates could lead to those of other projects.
+ */
+const IS_SELF_CONTAINED = `folder=$(cd -- "$2" && pwd -P) && cd -- "$1" && cd -- "$(git rev-parse --git-dir)" || exit
+case $(pwd -P) in "$folder"/*) ;; *) exit 1 ;; esac
+[ ! -e commondir ] && [ ! -e objects/info/alternates ] && [ -z "$(find . -type l | head -n 1)" ]`;
 
 /** Checks that Git commands show no content of other projects or of files with secrets, including earlier versions. */
-export async function confirmLooks(session: Account, looks: readonly GitLook[]): Promise<Result> {
+export async function confirmLooks(session: Account, workspace: string, looks: readonly GitLook[]): Promise<Result> {
   for (const { words, cwd } of looks) {
-    const own = await runScript(session, HAS_OWN_OBJECTS, [cwd], { timeoutMs: 20_000 });
+    const own = await runScript(session, IS_SELF_CONTAINED, [cwd, workspace], { timeoutMs: 20_000 });
     if (own.code !== 0) return refuse("It may show files of another project, to which this repository leads.");
     const repository = {
       exists: async (path: string) => (await runScript(session, 'cd -- "$1" && [ -e "$2" ]', [cwd, path])).code === 0,

@@ -102,7 +102,7 @@ export function createExec(access: StagedAccess) {
     const git = await decideGit(at);
     if (git) return git;
     const paths = await confirmPaths(session, workspace, decision.check);
-    const confirmed = paths.ok ? await confirmLooks(session, decision.looks) : paths;
+    const confirmed = paths.ok ? await confirmLooks(session, workspace, decision.looks) : paths;
     return confirmed.ok ? { ok: true, ...decision } : { ok: true, action: "ask", reason: confirmed.error };
   }
 

@@ -74,7 +74,10 @@ export function createGitTool(access: StagedAccess & { openUrl: (url: string) =>
     const limits = [...(args.staged === true ? ["--staged"] : []), ...(path ? ["--", path] : [])];
     const words = ["diff", ...limits];
     // Same check as for the command in `exec`.
-    const looks = host.askBeforeChanges ? await confirmLooks(session, [{ words: ["git", ...words], cwd: cwd ?? "." }]) : null;
+    const at = cwd ?? ".";
+    const looks = host.askBeforeChanges
+      ? await confirmLooks(session, workspace ?? at, [{ words: ["git", ...words], cwd: at }])
+      : null;
     if (looks?.ok === false) {
       const command = ["git", ...words].join(" ");
       if (!(await isAllowed(call, `Show Velmo Code these changes? ${looks.error}`, command))) {

@@ -139,6 +139,9 @@ test("an image among the files is shown and downloaded as an image", async () =>
   await takeScreenshot(page, "image");
   await page.getByRole("button", { name: "Download logo.png" }).last().click();
   await until(() => expect(readFileSync(join(app.home, "Downloads/logo.png"), "base64")).toBe(pixel));
+  code.getMap(copy.root).delete("logo.png");
+  await workspace.updateCode(Y.encodeStateAsUpdate(code));
+  await file(page, "logo.png").waitFor({ state: "detached" });
 });
 
 test("a chat's code changes are shown while they are written, and as a diff, and can be edited before they are accepted", async () => {

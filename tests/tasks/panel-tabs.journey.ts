@@ -286,8 +286,10 @@ test("files that a slow command changed one by one are undone together", async (
   const { page } = app;
   const names = ["a.ts", "b.ts", "c.ts", "d.ts"];
   for (const name of names) writeFileSync(file(name), "let a=1\n");
+  // The command doesn't name the files, so they may also be the person's edits.
+  writeFileSync(file("format.sh"), "for f in a b c d; do sleep 1; sed -i 's/=/ = /' $f.ts; done; sleep 1\n");
   const task = await newTask();
-  model.say(bash("for f in a b c d; do sleep 1; sed -i 's/=/ = /' $f.ts; done; sleep 1"), { text: "Done." });
+  model.say(bash("sh format.sh"), { text: "Done." });
   await task.say("Format them.");
   await task.allow();
   await show(task.id, "Changes");

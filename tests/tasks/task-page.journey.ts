@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, beforeEach, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
+import { runFingerprint } from "../../app/local-work/project/detect.ts";
 import { launchForAda } from "../accounts.ts";
 import { answer, type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
@@ -250,7 +251,12 @@ test("a project that fails to run after the turn is shown with its error", async
   writeFileSync(join(dir, "package.json"), JSON.stringify({ name: "shop", scripts: { dev: "node server.cjs" } }));
   await openTask(dir);
   await until(async () =>
-    expect(await app.page.evaluate(() => velmoDesktop.local.workspace.action({ type: "run:allow" }))).toEqual({ ok: true }),
+    expect(
+      await app.page.evaluate(
+        (fingerprint) => velmoDesktop.local.workspace.action({ type: "run:allow", fingerprint }),
+        runFingerprint(dir),
+      ),
+    ).toEqual({ ok: true }),
   );
   const filePath = join(dir, "server.cjs");
   model.say({ calls: [{ name: "write", args: { filePath, content: 'throw new Error("Out of stock");' } }] }, { text: "Done." });

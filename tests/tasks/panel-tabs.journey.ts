@@ -341,6 +341,7 @@ test("terminals start in the task's folder, continue when the page is left, and 
   await show(task.id, "Terminal");
   await screen.getByText(dir, { exact: true }).waitFor();
   await screen.getByText("later 42", { exact: true }).waitFor();
+  await page.locator(".xterm-screen").filter({ visible: true }).click();
   await page.keyboard.press("Tab");
   await page.keyboard.press("Shift+F6");
   await page

@@ -242,7 +242,7 @@ test("a person without tokens buys some in the chat, and the agent continues", a
   await page.getByText("Now we build.").waitFor();
 
   // Purchases of a person don't increase a team's allowance.
-  await button("Open profile menu").click();
+  await button(/^Open profile menu/).click();
   // The team has no paid seats.
   expect(await page.getByRole("menuitemradio", { name: "Tide Club" }).isDisabled()).toBe(true);
   await page.getByRole("menuitemradio", { name: "Harbour Bakery" }).click();

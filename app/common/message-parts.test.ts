@@ -10,7 +10,9 @@ test("a large message is announced by its parts, and arrives whole and in order"
   hear(received);
   const large = JSON.stringify(["resolve", 1, "ä🌷.+".repeat(100_000)]);
   const messages = ['["push"]', large, '["pull",1]'];
-  for (const data of messages.flatMap(splitMessage)) socket.dispatchEvent(new MessageEvent("message", { data }));
+  // Like a WebSocket, which encodes each part separately: a character that is cut in half would be lost.
+  const parts = messages.flatMap(splitMessage).map((part) => Buffer.from(part).toString());
+  for (const data of parts) socket.dispatchEvent(new MessageEvent("message", { data }));
   expect(received).toEqual(messages);
   expect(heard.length).toBeGreaterThan(20);
 });

@@ -13,8 +13,12 @@ const LAST = ".";
 export function splitMessage(text: string): string[] {
   if (text.length <= MAX_WHOLE) return [text];
   const parts: string[] = [];
-  for (let at = 0; at < text.length; at += PART_LENGTH)
-    parts.push((at + PART_LENGTH < text.length ? MORE : LAST) + text.slice(at, at + PART_LENGTH));
+  for (let at = 0, end = 0; at < text.length; at = end) {
+    end = at + PART_LENGTH;
+    // Some characters, such as emoji, consist of two UTF-16 units. Both must be in the same part, because each part is encoded separately.
+    if ((text.codePointAt(end - 1) ?? 0) > 0xffff) end++;
+    parts.push((end < text.length ? MORE : LAST) + text.slice(at, end));
+  }
   return parts;
 }
 

@@ -54,7 +54,8 @@ test.each([
 });
 
 test("a page that always responds slowly is found and stays open", async () => {
-  const server = `require("node:http").createServer((_, answer) => setTimeout(() => answer.end("Hi"), 2_500))
+  const server = `const { existsSync } = require("node:fs");
+    require("node:http").createServer((_, answer) => existsSync("stuck") || setTimeout(() => answer.end("Hi"), 2_500))
     .listen(process.env.PORT, "127.0.0.1", () => console.log("http://127.0.0.1:" + process.env.PORT))`;
   const files = { "package.json": { scripts: { dev: "node server.js" } }, "server.js": server };
   const runner = new ProjectRunner(folderWith(files), { slowAfterMs: 500 });
@@ -63,6 +64,10 @@ test("a page that always responds slowly is found and stays open", async () => {
   await vi.waitFor(() => expect(runner.state.status).toBe("running"), 20_000);
   expect(await runner.reverify()).toMatchObject(slow);
   await vi.waitFor(() => expect(runner.state.status).toBe("running"), 20_000);
+
+  // If the server doesn't respond any more, no caller waits for it, not even one that arrives during a check.
+  writeFileSync(join(runner.dir, "stuck"), "");
+  expect(await Promise.all([runner.reverify(), runner.reverify()])).toMatchObject([slow, slow]);
   await runner.stop();
 });
 

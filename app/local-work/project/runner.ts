@@ -159,6 +159,8 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   #stopping: Promise<RunnerSnapshot> | null = null;
   #building: Promise<unknown> | null = null;
   #checking: Promise<RunnerSnapshot> | null = null;
+  /** Resolves if the running check takes longer than usual. */
+  #slow = new Promise<RunnerSnapshot>(() => {});
   /** Time in ms when the last check of a running server ended. */
   #judgedAt = 0;
   #nextCheck: Promise<RunnerSnapshot> | null = null;
@@ -526,7 +528,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       this.#nextCheck = null;
       return this.reverify();
     });
-    return this.#nextCheck;
+    return Promise.race([this.#nextCheck, this.#slow]);
   }
 
   /** Requests the page until the server responds or refuses the connection. */
@@ -572,7 +574,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
   /** Checks the page. If it responds slowly, the promise resolves before the check has ended. */
   #check(): Promise<RunnerSnapshot> {
     let onSlow = (_snapshot: RunnerSnapshot) => {};
-    const slow = new Promise<RunnerSnapshot>((resolve) => {
+    this.#slow = new Promise((resolve) => {
       onSlow = resolve;
     });
     const checking = this.#checkPage(this.#run.signal, onSlow).finally(() => {
@@ -581,7 +583,7 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
       if (this.#checking === checking) this.#checking = null;
     });
     this.#checking = checking;
-    return Promise.race([checking, slow]);
+    return Promise.race([checking, this.#slow]);
   }
 
   async #checkPage(signal: AbortSignal, onSlow: (snapshot: RunnerSnapshot) => void, isSecond = false): Promise<RunnerSnapshot> {

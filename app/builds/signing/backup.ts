@@ -12,6 +12,8 @@ import { ALIAS, type KeyPair, type KeySecrets, keyPaths, placeKey, readKeyPasswo
 import { type KeyAccess, type KeyTools, keySha256, openKey, Unreadable } from "./open-key.ts";
 
 const MIN_PASSPHRASE = 8;
+/** In place of a key's fingerprint, if Java is missing. */
+const UNCHECKED = "unchecked";
 const FORMAT = { format: "velmo-upload-key", version: 1 };
 const CIPHER = "aes-256-gcm";
 const COST = { N: 2 ** 15, r: 8, p: 1 };
@@ -30,18 +32,18 @@ export function newPassphrase(random: (size: number) => Uint8Array = randomBytes
 }
 
 /**
- * Returns the project's signing key, from the project or from this computer's copy. Without Java, which checks keys, returns the key
- * unchecked. Throws a message for the person.
+ * Returns the project's signing key, from the project or from this computer's copy. Without Java, which checks keys, the copy comes first: the
+ * project's file may be damaged or replaced. Throws a message for the person.
  */
 async function findWorkingKey(dir: string, { copies, ...access }: KeyAccess & { copies: KeyCopies }): Promise<KeyPair> {
   const paths = keyPaths(dir);
   const signer = copies.signerOf(dir);
-  const using = { ...access, assumedSha256: signer ?? "unchecked" };
-  const found = await openKey(paths, using);
-  const isOpen = found && "sha256" in found;
-  if (isOpen && (!signer || found.sha256 === signer)) return { password: found.password, p12: readFileSync(paths.file) };
-  const copy = signer && (await copies.read(signer, using));
+  const found = await openKey(paths, { ...access, assumedSha256: UNCHECKED });
+  const own = found && "sha256" in found ? found : null;
+  const copy = signer && own?.sha256 !== signer ? await copies.read(signer, { ...access, assumedSha256: signer }) : null;
   if (copy) return copy;
+  if (own && (!signer || own.sha256 === signer || own.sha256 === UNCHECKED))
+    return { password: own.password, p12: readFileSync(paths.file) };
   if (found instanceof Unreadable) throw new Error(`Nothing was backed up. ${found.message}`);
   throw new Error(
     signer

@@ -308,10 +308,12 @@ test("a backup opens only with its passphrase, and manipulated backups are rejec
   // If the project's key is damaged, the backup uses this computer's copy.
   writeFileSync(file, readFileSync(file).subarray(0, 900));
   const second = join(dir, "kept/second.velmokey");
-  await exportKey(dir, second, "passphrase", home);
   const third = newProject();
-  await importKey(third, second, "passphrase", home);
-  expect(await keyFor(third, [])).toMatchObject({ sha256 });
+  for (const env of [home.env, { PATH: "/nowhere" }]) {
+    await exportKey(dir, second, "passphrase", { ...home, env });
+    await importKey(third, second, "passphrase", { ...home, overwrite: true });
+    expect(await keyFor(third, [])).toMatchObject({ sha256 });
+  }
   const broken = { ...home.copies, read: async () => null };
   const none = join(dir, "kept/none.velmokey");
   await expect(exportKey(dir, none, "passphrase", { ...home, copies: broken })).rejects.toThrow("Nothing was backed up.");

@@ -10,7 +10,7 @@ import { pickFolder } from "../new-task.ts";
 
 declare const velmoDesktop: VelmoDesktop;
 
-const REQUESTS = 75;
+const REQUESTS = 76;
 const SENDS = 22;
 const EVENTS = 24;
 
@@ -82,8 +82,8 @@ describe("the bridge between page and shell", () => {
       };
     });
     expect(found).toEqual({
-      total: 126,
-      functions: 121,
+      total: 127,
+      functions: 122,
       surface: "home",
       chrome: "inset",
       platform: process.platform,

@@ -225,9 +225,9 @@ test.each([
   ["the page of another workspace", () => "/workspace/another"],
 ])("a pasted share link opens its workspace from %s", async (_name, from) => {
   const { page } = app;
-  await workspace.addCollaborator("tomas", "use");
-  await workspace.removeCollaborator((await people[2]!.account.whoami()).id, []);
-  await signIn(app, people[2]!.token);
+  await workspace.addCollaborator("noor", "use");
+  await workspace.removeCollaborator((await people[1]!.account.whoami()).id, []);
+  await signIn(app, people[1]!.token);
   await goTo(page, from());
   await page.getByRole("button", { name: "Open profile menu" }).waitFor();
   if (from() !== "/") await page.getByRole("heading", { name: /access|not found/ }).waitFor();

@@ -50,7 +50,7 @@ async function openTask(folder: string) {
   const { id } = (await client.call<{ id: string }>("POST", "/session", { dir: folder, body: {} }))!;
   return {
     id,
-    say: (text = "Go.") => client.say(id, folder, text),
+    say: (text = "Go.") => client.say(id, folder, text, { fromPerson: true }),
     stop: () => stops.stop(id, folder),
     asked: () => requests.open(folder),
     answer: (reply: "once" | "always" | "reject") => requests.answer(requests.open(folder)[0]!.id, { reply }),

@@ -9,13 +9,15 @@ export const CONNECTIONS_MODULE = "velmo-connections.js";
 const NAME = /^[A-Za-z_]\w{0,99}$/;
 
 /**
- * Reads each pair separately with a regular expression: invalid JSON, from concurrent edits or while a person is typing, must not disable
- * the other connections.
+ * All pairs of name and connection id in the text of `connections.json`. Reads each separately with a regular expression: invalid JSON, from
+ * concurrent edits or while a person is typing, must not disable the other connections.
  */
-export function connectionsIn(files: ReadonlyMap<string, string>): Record<string, string> {
-  const pairs = (files.get(CONNECTIONS_FILE) ?? "").matchAll(/"([^"\\]*)"\s*:\s*"([^"\\]*)"/g);
-  return Object.fromEntries([...pairs].flatMap(([, name, id]) => (isConnectionName(name!) ? [[name, id]] : [])));
+export function connectionPairs(text: string): [name: string, id: string][] {
+  const pairs = text.matchAll(/"([^"\\]*)"\s*:\s*"([^"\\]*)"/g);
+  return [...pairs].flatMap(([, name, id]): [string, string][] => (isConnectionName(name!) ? [[name!, id!]] : []));
 }
+export const connectionsIn = (files: ReadonlyMap<string, string>): Record<string, string> =>
+  Object.fromEntries(connectionPairs(files.get(CONNECTIONS_FILE) ?? ""));
 /** Whether any of the apps has the connection. `files` contains the files of all apps. */
 export const areConnectedTo = (id: string, files: Iterable<[file: string, text: string]>) =>
   [...files].some(([file, text]) => file.endsWith(CONNECTIONS_FILE) && text.includes(id));

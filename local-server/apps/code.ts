@@ -502,6 +502,7 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         if (!draft) return;
         // Unsaved edits stay, without the discarded changes that they were based on.
         const branch = codeStore.branch(workspaceId, chatId);
+        connectionAuthors.forgetDiscarded(workspaceId, chatId, branch);
         const update = changeOf(branch, () => {
           for (const file of Object.keys(draft.files)) {
             if (apps.includes(Number(file.split("/", 1)[0]))) continue;

@@ -1,6 +1,6 @@
 import * as Y from "yjs";
 import type { Store } from "../store.ts";
-import { CONNECTIONS_FILE, connectionsIn } from "./app-connections.ts";
+import { CONNECTIONS_FILE, connectionPairs, connectionsIn } from "./app-connections.ts";
 import type { Branch } from "./app-data.ts";
 import type { CodeStore } from "./code-store.ts";
 import { filesOfApp } from "./document.ts";
@@ -8,14 +8,18 @@ import { filesOfApp } from "./document.ts";
 /** Stands for the accepted code in place of a chat's id. */
 const ACCEPTED = -1;
 
-/** The connections of all apps in the document, as [id of the app, id of the connection]. */
-function connectionsOf(document: Y.Doc): [app: string, connection: string][] {
-  return [...document.share.keys()].flatMap((app) => {
+type Pair = [app: string, connection: string];
+/** The connections of all apps in the document, with the number of names that the app has for each. */
+function connectionsOf(document: Y.Doc): Map<string, { pair: Pair; names: number }> {
+  const found = new Map<string, { pair: Pair; names: number }>();
+  for (const app of document.share.keys()) {
     const file = document.getMap(app).get(CONNECTIONS_FILE);
-    const connections = file instanceof Y.Text ? connectionsIn(new Map([[CONNECTIONS_FILE, file.toString()]])) : {};
-    return Object.values(connections).map((id): [string, string] => [app, id]);
-  });
+    for (const [, id] of file instanceof Y.Text ? connectionPairs(file.toString()) : [])
+      found.set(keyOf([app, id]), { pair: [app, id], names: (found.get(keyOf([app, id]))?.names ?? 0) + 1 });
+  }
+  return found;
 }
+const keyOf = (pair: Pair) => JSON.stringify(pair);
 
 /**
  * Records who gave an app a connection, for the accepted code and for each chat's. Agents and tasks that the app starts act for this person.
@@ -41,7 +45,7 @@ export function createConnectionAuthors(store: Store, codeStore: CodeStore) {
       app,
       connection,
     )?.account_id;
-  function set(workspaceId: string, chatId: number, [app, connection]: [string, string], author: string | null | undefined) {
+  function set(workspaceId: string, chatId: number, [app, connection]: Pair, author: string | null | undefined) {
     if (!author) return void store.run(`delete from connection_authors where ${ONE}`, workspaceId, chatId, app, connection);
     store.replace("connection_authors", {
       workspace_id: workspaceId,
@@ -51,6 +55,15 @@ export function createConnectionAuthors(store: Store, codeStore: CodeStore) {
       account_id: author,
     });
   }
+  /**
+   * Forgets who gave the app this connection. If the accepted app loses it, its versions in chats lose the record, too: collaborators may
+   * have kept the connection there, or under a second name.
+   */
+  function forget(workspaceId: string, place: number, [app, connection]: Pair) {
+    if (place !== ACCEPTED) return set(workspaceId, place, [app, connection], null);
+    const sql = "delete from connection_authors where workspace_id = ? and app = ? and gatekeeper_id = ?";
+    store.run(sql, workspaceId, app, connection);
+  }
 
   /** Migration: until now, apps acted for the person who had made the connection. */
   function recordExisting() {
@@ -59,7 +72,7 @@ export function createConnectionAuthors(store: Store, codeStore: CodeStore) {
        union select workspace_id, chat_id from proposals where state = 'live' union select workspace_id, chat_id from code_drafts`,
     );
     for (const { workspace_id: workspaceId, chat_id: chatId } of branches)
-      for (const pair of connectionsOf(codeStore.branch(workspaceId, chatId))) {
+      for (const { pair } of connectionsOf(codeStore.branch(workspaceId, chatId)).values()) {
         const sql = "select account_id from gatekeepers where workspace_id = ? and id = ?";
         const made = pair[1] ? store.get<{ account_id: string }>(sql, workspaceId, pair[1]) : undefined;
         set(workspaceId, chatId ?? ACCEPTED, pair, made?.account_id);
@@ -70,24 +83,26 @@ export function createConnectionAuthors(store: Store, codeStore: CodeStore) {
   return {
     /**
      * Call this before a change of the document. Returns a function that records the person for each connection that was added since the
-     * last call. If the change accepts a chat's proposals, `from` is the chat: then the person who proposed the connection is recorded.
+     * last call, and forgets the person of each that was removed. If the change accepts a chat's proposals, `from` is the chat: then the
+     * person who proposed the connection is recorded.
      */
     beforeChange(workspaceId: string, chatId: number | null, document: Y.Doc) {
       const place = chatId ?? ACCEPTED;
-      let before = new Set(connectionsOf(document).map(String));
-      // Undoing accepted changes can bring back a connection, which then needs its record. A chat's records end with the connection.
-      if (chatId !== null) {
-        const sql = "select app, gatekeeper_id from connection_authors where workspace_id = ? and chat_id = ?";
-        for (const { app, gatekeeper_id } of store.all<{ app: string; gatekeeper_id: string }>(sql, workspaceId, chatId))
-          if (!before.has(String([app, gatekeeper_id]))) set(workspaceId, chatId, [app, gatekeeper_id], null);
-      }
+      let before = connectionsOf(document);
       return (accountId: string | null, from?: number) => {
         const now = connectionsOf(document);
-        for (const pair of now)
-          if (!before.has(String(pair)))
-            set(workspaceId, place, pair, from === undefined ? accountId : find(workspaceId, from, ...pair));
-        before = new Set(now.map(String));
+        for (const [key, { pair, names }] of before) if ((now.get(key)?.names ?? 0) < names) forget(workspaceId, place, pair);
+        for (const [key, { pair }] of now)
+          if (!before.has(key)) set(workspaceId, place, pair, from === undefined ? accountId : find(workspaceId, from, ...pair));
+        before = now;
       };
+    },
+    /** Call this after proposals of the chat were discarded, with the code that is left, before unsaved edits are added to it. */
+    forgetDiscarded(workspaceId: string, chatId: number, document: Y.Doc) {
+      const left = connectionsOf(document);
+      const sql = "select app, gatekeeper_id from connection_authors where workspace_id = ? and chat_id = ?";
+      for (const { app, gatekeeper_id } of store.all<{ app: string; gatekeeper_id: string }>(sql, workspaceId, chatId))
+        if (!left.has(keyOf([app, gatekeeper_id]))) set(workspaceId, chatId, [app, gatekeeper_id], null);
     },
     /** The unsaved code of a deleted chat continues in the chat `heir`. */
     inherit(workspaceId: string, deleted: number, heir: number) {

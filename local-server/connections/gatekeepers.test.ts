@@ -326,9 +326,11 @@ export class Brimlo extends DurableObject { start(name) { return this.env[name].
   expect(await runs()).toEqual([1, 0]);
 
   const base = new Y.Doc();
+  let version = 0;
   class Code extends RpcTarget {
-    update({ update }: { update: Uint8Array }) {
-      Y.applyUpdate(base, update);
+    update(step: { update: Uint8Array; version: number }) {
+      Y.applyUpdate(base, step.update);
+      version = step.version;
     }
     ready() {}
   }
@@ -344,13 +346,51 @@ export class Brimlo extends DurableObject { start(name) { return this.env[name].
     return [document, Y.encodeStateAsUpdate(document, Y.encodeStateVector(from))];
   }
 
-  // A second name in a chat stays when the accepted name is deleted.
+  // A second name in a chat stays when the accepted name is deleted, whoever made the accepted one, and in whichever chat.
+  const connect = (text: Y.Text) => text.insert(1, `"READER":"${reader}",`);
+  const disconnect = (text: Y.Text) => text.delete(1, text.length - 2);
+  const merge = (by: RpcStub<Workspace>, chat: number) =>
+    by.mergeChanges(chat, Number.MAX_SAFE_INTEGER, { includeDraft: true, acceptConflicts: true });
+  const shows = (count: number) => vi.waitFor(() => expect(String(connections(base)).split(reader).length - 1).toBe(count));
+  const unknown = "It isn’t known who gave this app “Reader”.";
   const chat = await hers.newChat("Read it", null);
-  await hers.updateCode(edit(base, (text) => text.insert(1, `"READER":"${reader}",`))[1], chat);
-  await hers.updateCode(edit(base, (text) => text.delete(1, text.length - 2))[1]);
-  await expect(start(chat)).rejects.toThrow("It isn’t known who gave this app “Reader”.");
-  await workspace.mergeChanges(chat, Number.MAX_SAFE_INTEGER, { includeDraft: true, acceptConflicts: true });
-  await expect(start()).rejects.toThrow("It isn’t known who");
+  for (const isNew of [false, true]) {
+    if (isNew) {
+      await workspace.updateCode(edit(base, disconnect)[1]);
+      await shows(0);
+      await workspace.updateCode(edit(base, connect)[1], chat);
+      await merge(workspace, chat);
+      await shows(1);
+      await start(chat);
+      await idle(workspace);
+    }
+    await hers.updateCode(edit(base, connect)[1], chat);
+    await workspace.updateCode(edit(base, disconnect)[1]);
+    await expect(start(chat)).rejects.toThrow(unknown);
+    await merge(hers, chat);
+    await expect(start()).rejects.toThrow(unknown);
+    await shows(1);
+  }
+  // The same if the first name was only proposed, and is discarded.
+  await workspace.updateCode(edit(base, disconnect)[1]);
+  await shows(0);
+  const [proposed, proposal] = edit(base, connect);
+  await workspace.updateCode(proposal, chat);
+  await workspace.finalizeChatDraft(chat);
+  await hers.updateCode(edit(proposed, connect)[1], chat);
+  await workspace.revertChanges(chat, 0, { acceptLoss: true });
+  await expect(start(chat)).rejects.toThrow(unknown);
+  await workspace.discardChatDraftChanges(chat, { acceptLoss: true });
+
+  // Undoing the removal of a connection doesn't give it back in the name of the person who removed it.
+  await workspace.updateCode(edit(base, connect)[1]);
+  await shows(1);
+  await workspace.updateCode(edit(base, disconnect)[1], chat);
+  await merge(workspace, chat);
+  await shows(0);
+  await hers.restoreCode(version - 1, version);
+  await shows(1);
+  await expect(start()).rejects.toThrow(unknown);
 
   // An edit that only takes effect with another person's harmless one.
   const [harmless, visible] = edit(base, (text) => text.insert(text.length, " "));
@@ -360,7 +400,7 @@ export class Brimlo extends DurableObject { start(name) { return this.env[name].
   await hers.updateCode(hidden, tidy);
   await workspace.updateCode(visible, tidy);
   await expect(start(tidy, "WRITER")).rejects.toThrow("It isn’t known who gave this app “Writer”.");
-  expect(await runs()).toEqual([1, 0]);
+  expect(await runs()).toEqual([2, 0]);
 });
 
 /** Creates an accepted app that reads the plan through the person's account. */

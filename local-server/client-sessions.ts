@@ -13,7 +13,10 @@ const MEMORY_QUOTA = 100 * 1024 * 1024;
  * until they have read more.
  */
 const MAX_UNREAD = 40 * 1024 * 1024;
-/** Above this many bytes, which only calls that were already running can reach, nobody gets further responses. */
+/**
+ * The same for all clients of an account together. Only calls that were already running can reach it. Above it, the client with the largest
+ * buffer is disconnected.
+ */
 const MAX_UNREAD_IN_ALL = 4 * MAX_UNREAD;
 const EACH_MESSAGE = 10_000;
 const EACH_PART = 100;
@@ -30,13 +33,25 @@ const anonymousClients = new Map<WebSocket, AnonymousClient>();
 /** Clients that get large messages in parts. */
 const joiningClients = new WeakSet<WebSocket>();
 export const splitMessages = (client: WebSocket) => void joiningClients.add(client);
+/** The account id of each client that has signed in. */
+const accounts = new Map<WebSocket, string>();
 /** Ends the memory quota for a client that has signed in. */
-export const endMemoryQuota = (client: WebSocket) => void anonymousClients.delete(client);
+export function endMemoryQuota(client: WebSocket, accountId: string) {
+  anonymousClients.delete(client);
+  accounts.set(client, accountId);
+}
 
 function disconnect(client: WebSocket) {
   console.error("disconnected a client: memory quota exceeded");
   anonymousClients.delete(client);
+  accounts.delete(client);
   client.terminate();
+}
+/** Call this for a client with unread responses, before it gets another one. */
+function limitUnread(client: WebSocket) {
+  const own = [...accounts].flatMap(([other, accountId]) => (accountId === accounts.get(client) ? [other] : []));
+  if (own.reduce((sum, { bufferedAmount }) => sum + bufferedAmount, 0) > MAX_UNREAD_IN_ALL)
+    disconnect(own.reduce((most, one) => (one.bufferedAmount > most.bufferedAmount ? one : most)));
 }
 /** Adds `bytes` to the client's memory. Above the quota, disconnects the largest client of the largest site. */
 function addMemory(client: WebSocket, bytes: number) {
@@ -99,13 +114,13 @@ export function serveClient(client: WebSocket, place: string, main: RpcTarget, o
   });
   client.once("close", () => {
     anonymousClients.delete(client);
+    accounts.delete(client);
     lane.cut(new Error("The connection was closed."));
   });
   const send = (text: string) => {
-    const unreadBytes = client.bufferedAmount;
+    if (client.bufferedAmount) limitUnread(client);
     for (const part of joiningClients.has(client) ? splitMessage(text) : [text]) client.send(part);
-    if (unreadBytes > MAX_UNREAD_IN_ALL || (anonymousClients.has(client) && client.bufferedAmount > MAX_UNREAD))
-      disconnect(client);
+    if (anonymousClients.has(client) && client.bufferedAmount > MAX_UNREAD) disconnect(client);
   };
   session = new RpcSession(createJsonTransport({ send, receive, abort: () => client.close() }, options), main, options);
 }

@@ -1,8 +1,10 @@
 import { RpcStub, RpcTarget } from "capnweb";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import type { Workspace } from "../server-api/index.ts";
 import { hashOf, serve } from "./testing.ts";
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 class Listener extends RpcTarget {
   init() {}
@@ -86,25 +88,44 @@ test("a signed-in client that doesn't read its responses fills no memory, and ge
   const workspace = (await api.newBrimlo()) as unknown as RpcStub<Workspace>;
   const { id } = await workspace.getMetadata();
   const file = await workspace.uploadChatAttachment({ mimeType: "x/y", content: new Uint8Array(10_000_000) });
-  const socket = new WebSocket(`${server.url.replace("http", "ws")}/api`);
-  await new Promise((opened) => socket.once("open", opened));
-  let responses = 0;
-  socket.on("message", (data: Buffer) => {
-    if (data.length > 10_000_000) responses++;
-  });
-  const send = (message: unknown) => socket.send(JSON.stringify(message));
-  send(["push", ["pipeline", 0, ["authenticate"], [token]]]);
-  send(["push", ["pipeline", 1, ["openBrimlo"], [id]]]);
-  socket.pause();
-  const before = process.memoryUsage().rss;
-  for (let at = 0; at < 25; at++) {
-    send(["push", ["pipeline", 2, ["getChatAttachmentContent"], [0, file.id]]]);
-    send(["pull", 3 + at]);
+  /** Opens a connection that requests the file 25 times and reads nothing. */
+  async function stall() {
+    const socket = new WebSocket(`${server.url.replace("http", "ws")}/api`);
+    await new Promise((opened) => socket.once("open", opened));
+    onTestFinished(() => socket.terminate());
+    const seen = { socket, responses: 0, isCut: false };
+    socket.on("message", (data: Buffer) => {
+      if (data.length > 10_000_000) seen.responses++;
+    });
+    socket
+      .on("error", () => {})
+      .on("close", () => {
+        seen.isCut = true;
+      });
+    const send = (message: unknown) => socket.send(JSON.stringify(message));
+    send(["push", ["pipeline", 0, ["authenticate"], [token]]]);
+    send(["push", ["pipeline", 1, ["openBrimlo"], [id]]]);
+    socket.pause();
+    for (let at = 0; at < 25; at++) {
+      send(["push", ["pipeline", 2, ["getChatAttachmentContent"], [0, file.id]]]);
+      send(["pull", 3 + at]);
+    }
+    return seen;
   }
-  await new Promise((resolve) => setTimeout(resolve, 3_000));
+  const before = process.memoryUsage().rss;
+  const slow = await stall();
+  await pause(3_000);
   // All responses together take more than 600 MB.
   expect(process.memoryUsage().rss - before).toBeLessThan(400_000_000);
-  socket.resume();
-  await vi.waitFor(() => expect(responses).toBe(25), 60_000);
-  socket.terminate();
+  slow.socket.resume();
+  await vi.waitFor(() => expect(slow.responses).toBe(25), 60_000);
+
+  // Many connections of one account fill no more memory than a few.
+  const all = await Promise.all(Array.from({ length: 8 }, stall));
+  await pause(3_000);
+  for (const { socket } of all) socket.resume();
+  await vi.waitFor(() => expect(all.every((one) => one.isCut || one.responses === 25)).toBe(true), 60_000);
+  const cut = all.filter((one) => one.isCut).length;
+  expect(cut).toBeGreaterThan(0);
+  expect(cut).toBeLessThan(8);
 });

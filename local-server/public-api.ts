@@ -10,7 +10,12 @@ import { shownSettings } from "./settings.ts";
  * A page's connection: the signal that it is closed, a function that closes it, one to call when the page has signed in, and one to send large
  * messages in parts from now on.
  */
-export type Connection = { closed: AbortSignal; close: () => void; signedIn: () => void; splitMessages: () => void };
+export type Connection = {
+  closed: AbortSignal;
+  close: () => void;
+  signedIn: (accountId: string) => void;
+  splitMessages: () => void;
+};
 
 /** The RPC methods of the studio that need no sign-in. */
 export class PublicApiTarget extends PageTarget implements PublicApi {
@@ -50,7 +55,7 @@ export class PublicApiTarget extends PageTarget implements PublicApi {
     if (!session) throw new PublicError("Invalid session token");
     accounts.knownBrowsers.add(session.accountId, browserKey);
     const connection = this.#connection;
-    connection.signedIn();
+    connection.signedIn(session.accountId);
     // Disconnects the page when its session is ended elsewhere. The page reconnects with the same token and learns that it is invalid.
     const leave = () => session.signal.reason !== connection && connection.close();
     session.signal.addEventListener("abort", leave, { once: true, signal: connection.closed });

@@ -103,7 +103,7 @@ function serveSession(services: Services, client: WebSocket, visitor: Visitor) {
   const studio = new PublicApiTarget(services, {
     closed: over.signal,
     close,
-    signedIn: () => endMemoryQuota(client),
+    signedIn: (accountId) => endMemoryQuota(client, accountId),
     splitMessages: () => splitMessages(client),
   });
   const options = {

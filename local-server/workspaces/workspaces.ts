@@ -248,7 +248,7 @@ export function createWorkspaces(store: Store, endWork: (concerns: Concerns) => 
       else store.run("update workspaces set pinned = ? where id = ?", value, id);
       changed(id);
     },
-    /** Updates the workspace's last activity. Sets the title if it has none. */
+    /** The ids of the account's own workspaces. */
     ownedBy: (accountId: string) =>
       store.all<{ id: string }>("select id from workspaces where account_id = ?", accountId).map(({ id }) => id),
     /** Updates the workspace's last activity. Sets the title if it has none. */

@@ -144,5 +144,14 @@ test("whichever place files were attached for, the cloud gets prepared photos, a
   await large.addFiles([fileOf(30_000_000, "a"), fileOf(30_000_000, "b"), fileOf(9, "c")]);
   large.sendTo(toCloud);
   await expect.poll(large.isWorking).toBe(false);
-  expect(large.get().map(({ error }) => error)).toEqual([undefined, "Attached files must total 50.0 MB or less", undefined]);
+  const tooMuch = "Attached files must total 50.0 MB or less";
+  expect(large.get().map(({ error }) => error)).toEqual([undefined, tooMuch, undefined]);
+  // A retried file is checked together with the files after it, too.
+  const [first, failed] = large.get().map(({ id }) => id) as [string, string];
+  large.remove([first]);
+  await large.addFiles([fileOf(30_000_000, "d")]);
+  await expect.poll(large.isWorking).toBe(false);
+  large.retry([failed]);
+  await expect.poll(large.isWorking).toBe(false);
+  expect(errors(large)).toEqual([tooMuch]);
 });

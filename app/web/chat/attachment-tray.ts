@@ -24,6 +24,8 @@ export type ComposerAttachment = {
   source: File;
   folder?: { id: string; name: string; sourceKey: string };
   previewUrl?: string;
+  /** Position in the order in which preparations began. A retried file comes last. */
+  order: number;
   state: "preparing" | "ready" | "error";
   /** Error message for the person, if the file can't be sent. */
   error?: string;
@@ -44,8 +46,8 @@ export type Destination = {
   /** Returns why the file can't be sent together with `others`, or null. The file stays in the tray and shows the error. */
   refuses?: (file: NewAttachment, others: readonly ComposerAttachment[]) => string | null;
   /**
-   * Prepares or uploads a file. `before`: the files before it in the tray. Stops when `isWanted` returns false. Rejects with an error message
-   * for the person.
+   * Prepares or uploads a file. `before`: the accepted files whose preparation began earlier. Stops when `isWanted` returns false. Rejects
+   * with an error message for the person.
    */
   carry: (file: ComposerAttachment, before: readonly ComposerAttachment[], isWanted: () => boolean) => Promise<Ready>;
   /** Words for status and error messages. */
@@ -78,6 +80,7 @@ export function createAttachmentTray(destination: Destination) {
   let to = destination;
   let attachments: readonly ComposerAttachment[] = [];
   let waiting = 0;
+  let begun = 0;
   const { subscribe, tell } = createListeners();
   const takeBack = new Map<string, () => unknown>();
   const queue: string[] = [];
@@ -112,7 +115,7 @@ export function createAttachmentTray(destination: Destination) {
     if (!item) return;
     // The file may be removed or get another destination during the upload.
     const isWanted = () => find(id) !== undefined && to === goingTo;
-    const before = attachments.slice(0, attachments.indexOf(item)).filter(({ state }) => state !== "error");
+    const before = others(id).filter(({ order }) => order < item.order);
     try {
       const { carried, discard: takeThisBack, ...more } = await goingTo.carry(item, before, isWanted);
       if (!isWanted()) return void discard(takeThisBack);
@@ -131,13 +134,13 @@ export function createAttachmentTray(destination: Destination) {
       });
     }
   }
-  /** Starts to prepare files. Each file is checked together with the files before it. */
+  /** Starts to prepare files. Each file is checked together with those whose preparation began earlier. */
   function begin(ids: readonly string[]) {
     for (const id of ids) {
       const item = find(id);
       if (!item) continue;
       const error = to.refuses?.(item, others(id)) ?? undefined;
-      update(id, { state: error ? "error" : "preparing", error, carried: undefined });
+      update(id, { state: error ? "error" : "preparing", error, carried: undefined, order: ++begun });
       if (error) continue;
       if (item.folder) queue.push(id);
       else void carry(id);
@@ -149,7 +152,7 @@ export function createAttachmentTray(destination: Destination) {
     files: () => attachments,
     add(files) {
       const added = files.map(
-        (file): ComposerAttachment => ({ ...file, id: crypto.randomUUID(), size: file.source.size, state: "error" }),
+        (file): ComposerAttachment => ({ ...file, id: crypto.randomUUID(), size: file.source.size, order: 0, state: "error" }),
       );
       change([...attachments, ...added]);
       begin(added.map(({ id }) => id));

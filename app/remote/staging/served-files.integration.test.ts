@@ -178,6 +178,9 @@ test.runIf(process.getuid?.() === 0)(
     const server = createServer((socket) => socket.end("rows")).listen(database);
     await once(server, "listening");
     chmodSync(database, 0o777);
+    // Some servers have the same socket in two temporary folders.
+    const link = database.replace("/tmp", "/var/tmp");
+    symlinkSync(database, link);
     const page = `<?php touch("/tmp/made"); echo json_encode([file_exists("${other}"), glob("/run/user/*"), fgets(fsockopen("unix://${database}"))]);`;
     writeFileSync(join(root, "site/index.php"), page);
     own(base);
@@ -187,7 +190,7 @@ test.runIf(process.getuid?.() === 0)(
     onTestFinished(() => {
       run(STOP);
       server.close();
-      for (const folder of [base, other]) rmSync(folder, { recursive: true });
+      for (const path of [base, other, link]) rmSync(path, { recursive: true });
     });
     const port = String(await freePort());
     // Without the person's permission, no page runs.

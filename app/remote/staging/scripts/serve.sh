@@ -31,7 +31,9 @@ mounted[$copy]=
 for place; do
   [ "$place" != -- ] || break
   for socket in "$place"/{mysql,maria,.s.PGSQL}*; do
-    [ ! -S "$socket" ] || { : >> "$temp/${socket##*/}" && mount --bind -- "$socket" "$temp/${socket##*/}"; } || exit 1
+    # The same socket may be in two temporary folders.
+    [ -S "$socket" ] && [ ! -S "$temp/${socket##*/}" ] || continue
+    : >> "$temp/${socket##*/}" && mount --bind -- "$socket" "$temp/${socket##*/}" || exit 1
   done
 done
 while [ "$1" != -- ]; do

@@ -73,7 +73,7 @@ type Options<Keeper> = {
 
 type ChangeKeeper = ChangeWatch &
   ToolWatch &
-  Pick<ChangeTracker, "byPerson"> & {
+  Pick<ChangeTracker, "byPerson" | "hasWorkedIn"> & {
     readonly revision: number;
     ready: (dir: string) => Promise<unknown>;
     moveTask: (task: string, from: string, to: string) => Promise<unknown>;
@@ -212,7 +212,7 @@ export function createCodeWorkspace<Keeper extends ChangeKeeper>(options: Option
     online: network.online,
     runnerFor: runners.runnerFor,
     taskFolders: () => turns.folders.known(),
-    earlierFindings: trackEarlierFindings({ turns, runnerOf: runners.runnerOf, detectProject }),
+    earlierFindings: trackEarlierFindings({ turns, changes, runnerOf: runners.runnerOf, detectProject }),
     mayRun(dir) {
       const agreed = agreedRuns.get(folderKey(dir));
       agreedRuns.delete(folderKey(dir));

@@ -50,6 +50,7 @@ test("changes of a task are listed, survive a restart and are undone byte for by
     remove("lib");
   });
   restart();
+  expect(await Promise.all(["ses_1", "ses_2"].map((task) => tracker.hasWorkedIn(task, dir)))).toEqual([true, false]);
   const { changes, truncated } = await tracker.list("ses_1", dir);
   expect(changes.map(({ patch, additions, deletions, ...change }) => [change, additions, deletions, patch])).toEqual([
     [{ path: "a.txt", status: "modified", edited: false }, 1, 1, "@@ line 1 @@\n one\n-two\n+2\n "],

@@ -249,6 +249,14 @@ export class ChangeTracker {
     return this.#queued(async () => this.#workedAfter.get(folderKey(dir)) ?? 0);
   }
 
+  /** Whether a task has changed files in a folder, in this run or an earlier one. */
+  hasWorkedIn(task: string, dir: string): Promise<boolean> {
+    return this.#queued(async () => {
+      const { entries, accepted } = await this.#records.of(task, dir);
+      return entries.size + accepted.length > 0;
+    });
+  }
+
   /** Ends a task's turn, after a last scan of its folder. */
   async finish(task: string): Promise<boolean> {
     const watch = this.#turns.get(task);

@@ -44,7 +44,7 @@ test("the report contains what the agent needs, and the number of omitted findin
   expect(lines.at(-1)).toBe("The app is running and the live preview is showing it to the user.");
 });
 
-test("in a project that is older than the task, the agent repairs only what its own changes caused", () => {
+test("in a project that is older than the task, the agent repairs only what its own changes caused", async () => {
   const turns = createTurns();
   const event = (type: string, properties: object) =>
     turns.take({ type, directory: "/work/shop", properties } as unknown as EngineEvent);
@@ -57,6 +57,7 @@ test("in a project that is older than the task, the agent repairs only what its 
   };
   const earlierFindings = trackEarlierFindings({
     turns,
+    changes: { hasWorkedIn: async (task) => task === "ses_continued" },
     runnerOf: () => runner,
     detectProject: () => ({ previewable: hasProject }),
   });
@@ -81,6 +82,12 @@ test("in a project that is older than the task, the agent repairs only what its 
   check(title);
   expect(report()).toContain(own);
   end("ses_2");
+
+  // Velmo was restarted since the task's first edit.
+  begin("ses_continued");
+  await settled();
+  expect(report()).toContain(own);
+  end("ses_continued");
 
   hasProject = false;
   begin("ses_3");

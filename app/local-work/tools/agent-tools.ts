@@ -166,7 +166,7 @@ function describeQuality(quality: readonly QualityFinding[], earlier: readonly Q
     earlier?.some((one) => one.where === where && one.check === check && one.detail === detail) === true;
   const [known, others] = [quality.filter(isKnown), quality.filter((finding) => !isKnown(finding))];
   const task = earlier
-    ? ". This project existed before your task: repair only what your own changes caused"
+    ? ". Some may be older than your task: repair only what your own changes caused"
     : " to fix before you call this done";
   return [
     ...(others.length ? [`quality checks: ${pluralize(others.length, "problem")}${task}`] : []),

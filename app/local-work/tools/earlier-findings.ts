@@ -3,24 +3,30 @@
 import type { DetectedProject, QualityFinding } from "../../bridge/runner-records.ts";
 import { foldersOverlap, sameFolder } from "../../common/folders.ts";
 import type { Turns } from "../../engine/events/turns.ts";
+import type { ChangeTracker } from "../changes/change-tracker.ts";
 import type { ProjectRunner } from "../project/runner.ts";
 
 type Collaborators = {
   turns: Pick<Turns, "on" | "working">;
+  changes: Pick<ChangeTracker, "hasWorkedIn">;
   runnerOf: (dir: string) => Pick<ProjectRunner, "state"> | undefined;
   detectProject: (dir: string) => Pick<DetectedProject, "previewable">;
 };
 
-/** `findings`: null until the task's first edit. Empty if no check ran before that edit. */
+/** `findings`: null until the task's first edit. Empty if no check ran before that edit, or if the edit was before a restart of Velmo. */
 type Start = { folder: string; hadProject: boolean; findings: readonly QualityFinding[] | null };
 
-export function trackEarlierFindings({ turns, runnerOf, detectProject }: Collaborators) {
+export function trackEarlierFindings({ turns, changes, runnerOf, detectProject }: Collaborators) {
   const starts = new Map<string, Start>();
   const findingsIn = (dir: string) => runnerOf(dir)?.state.verification?.quality ?? [];
 
   turns.on("began", ({ task, folder }) => {
     if (!folder || starts.has(task)) return;
-    starts.set(task, { folder, hadProject: detectProject(folder).previewable, findings: null });
+    const start: Start = { folder, hadProject: detectProject(folder).previewable, findings: null };
+    starts.set(task, start);
+    void changes.hasWorkedIn(task, folder).then((hasWorked) => {
+      if (hasWorked) start.findings = [];
+    });
   });
   // The event doesn't say which task has edited the file.
   turns.on("edited", ({ folder }) => {

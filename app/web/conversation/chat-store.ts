@@ -200,7 +200,14 @@ export class ChatStore {
     const target = new Listener(this.#heard);
     const listener = new RpcStub(target);
     const subscription = overseer.subscribeToChat(listener as never, this.#newest);
-    this.#release = holdSubscription({ listener, subscription, stop: () => target.cancel() }, (error) => {
+    const known = new Set([...this.chats.values()].flatMap(({ drafts }) => drafts));
+    const onOpened = () => {
+      // The server has sent the current drafts again. The others were discarded while this page was disconnected.
+      for (const chat of this.chats.values())
+        if (chat.drafts.length) chat.drafts = chat.drafts.filter((draft) => !known.has(draft));
+      this.#changed();
+    };
+    this.#release = holdSubscription({ listener, subscription, onOpened, stop: () => target.cancel() }, (error) => {
       console.error("Failed to subscribe to chats:", error);
       addToast({ title: "Unable to load conversations", variant: "error" });
     });
@@ -391,8 +398,6 @@ export class ChatStore {
         for (const id of this.chats.keys()) this.#endAnswer(id);
       }
       this.#generation = generation;
-      // First call of each subscription. The server sends the current drafts next. Others were discarded while this page was disconnected.
-      for (const chat of this.chats.values()) if (chat.drafts.length) chat.drafts = [];
       this.#changed();
     },
     metadata: (next) => {

@@ -264,11 +264,13 @@ test("after a lost connection, only drafts remain that the server still has", as
   const before = follow(store);
   await before.streamGeneration(1);
   for (const time of [1, 2]) await edit(before, time);
-  const after = follow(store);
-  // The server may have the same generation.
-  await after.streamGeneration(1);
-  await edit(after, 2);
-  expect(store.chat(0).drafts.map(({ timestamp }) => timestamp.getTime())).toEqual([2]);
+  const after = follow(store, Promise.resolve([chat]));
+  const times = () => store.chat(0).drafts.map(({ timestamp }) => timestamp.getTime());
+  // The server may have the same generation. Until it has sent all drafts, none is removed.
+  void after.streamGeneration(1);
+  expect(times()).toEqual([1, 2]);
+  void edit(after, 2);
+  await expect.poll(times).toEqual([2]);
   store.close();
 });
 

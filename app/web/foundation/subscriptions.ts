@@ -7,6 +7,8 @@ type Subscribed = {
   listener: Disposable;
   /** Promise of the server's subscription object. Disposing of it ends the subscription. */
   subscription: unknown;
+  /** Called when the subscription is open, after the calls with which the server sends the current state. */
+  onOpened?: () => void;
   stop?: () => void;
 };
 
@@ -38,8 +40,11 @@ export function holdOpened<Held extends Disposable | null>(
 }
 
 /** Like `holdOpened`, for a subscription and its listener. */
-export function holdSubscription({ listener, subscription, stop }: Subscribed, onFailure: (error: unknown) => void): () => void {
-  const release = holdOpened(subscription as Promise<Disposable>, () => {}, onFailure);
+export function holdSubscription(
+  { listener, subscription, onOpened = () => {}, stop }: Subscribed,
+  onFailure: (error: unknown) => void,
+): () => void {
+  const release = holdOpened(subscription as Promise<Disposable>, onOpened, onFailure);
   return () => {
     stop?.();
     release();

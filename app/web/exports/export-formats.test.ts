@@ -57,7 +57,9 @@ test("an export waits for an app that takes minutes, until the person cancels", 
   await vi.advanceTimersByTimeAsync(1_000);
   cancelling.abort();
   await expect(cancelled).rejects.toThrow();
-  expect(events).toEqual(["released", "released"]);
+  // Cancelled before the app's connection was open.
+  await expect(dxf!.start(app, null, cancelling.signal)).rejects.toThrow();
+  expect(events).toEqual(["released", "released", "released"]);
 });
 
 test("export errors have readable messages", () => {

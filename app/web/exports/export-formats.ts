@@ -168,10 +168,12 @@ export function exportItemsFor(output: OutputKind | null | undefined, title: str
 const streamOf = (bytes: Uint8Array) => new Blob([bytes as Uint8Array<ArrayBuffer>]).stream();
 const errorText = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
-/** Resolves like `work`. Rejects as soon as the signal is aborted. */
+/** Resolves like `work`. Rejects as soon as the signal is aborted, also if it already is. */
 export function untilAborted<Value>(work: PromiseLike<Value>, signal: AbortSignal): Promise<Value> {
   const aborted = new Promise<never>((_, reject) => {
-    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+    const abort = () => reject(signal.reason);
+    if (signal.aborted) abort();
+    else signal.addEventListener("abort", abort, { once: true });
   });
   return Promise.race([work, aborted]);
 }

@@ -31,18 +31,21 @@ export function ExportMenu({ brimlo, brimloTitle, chatId, disabled, output }: Pr
     const cancelling = new AbortController();
     const { signal } = cancelling;
     const made = new AbortController();
-    const notice = setTimeout(() => {
+    let notice: ReturnType<typeof setTimeout> | undefined;
+    const showNotice = () => {
       const action = { label: "Cancel", onClick: () => cancelling.abort() };
       const title = `Exporting to ${item.label} takes longer than usual`;
       addToast({ title, action }, { timeout: 0, signal: made.signal });
-    }, NOTICE_DELAY_MS);
+    };
     const endNotice = () => {
       clearTimeout(notice);
       made.abort();
     };
     try {
       const { description, contentType, extension } = item;
+      // In a browser, called after the person has chosen the file.
       const produce = async () => {
+        notice = setTimeout(showNotice, NOTICE_DELAY_MS);
         const content = await untilAborted(item.start(app, chatId, signal), signal);
         return content.pipeThrough(new TransformStream({ flush: endNotice }), { signal });
       };

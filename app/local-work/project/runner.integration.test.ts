@@ -53,12 +53,20 @@ test.each([
   await runner.stop();
 });
 
-test("a page that always responds slowly is found and stays open", async () => {
+test("a page that always responds slowly is found, stays open and is watched", async () => {
   const server = `const { existsSync } = require("node:fs");
     require("node:http").createServer((_, answer) => existsSync("stuck") || setTimeout(() => answer.end("Hi"), 2_500))
     .listen(process.env.PORT, "127.0.0.1", () => console.log("http://127.0.0.1:" + process.env.PORT))`;
-  const files = { "package.json": { scripts: { dev: "node server.js" } }, "server.js": server };
+  const dependencies = { expo: "1", "react-native-web": "1" };
+  const files = {
+    "package.json": { scripts: { dev: "node server.js" }, dependencies },
+    "node_modules/expo/package.json": {},
+    "node_modules/react-native-web/package.json": {},
+    "server.js": server,
+  };
   const runner = new ProjectRunner(folderWith(files), { slowAfterMs: 500 });
+  const changed = vi.fn();
+  runner.on("files-changed", changed);
   const slow = { status: "verifying", phase: "This takes longer than usual", url: expect.any(String), error: undefined };
   expect(await runner.start()).toMatchObject(slow);
   await vi.waitFor(() => expect(runner.state.status).toBe("running"), 20_000);
@@ -68,6 +76,7 @@ test("a page that always responds slowly is found and stays open", async () => {
   // If the server doesn't respond any more, no caller waits for it, not even one that arrives during a check.
   writeFileSync(join(runner.dir, "stuck"), "");
   expect(await Promise.all([runner.reverify(), runner.reverify()])).toMatchObject([slow, slow]);
+  await vi.waitFor(() => expect(changed).toHaveBeenCalled(), 10_000);
   await runner.stop();
 });
 

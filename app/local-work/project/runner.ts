@@ -448,9 +448,10 @@ export class ProjectRunner extends EventEmitter<RunnerEvents> {
     const url = await this.#atHome(outcome.answer.url, port);
     if (signal.aborted) return this.snapshot();
     const result = await this.#afterListening(url);
-    if (!signal.aborted) void this.#follow(server, url, signal);
+    if (signal.aborted) return result;
+    void this.#follow(server, url, signal);
     // Watch the files: the preview isn't notified when Expo refreshes its page.
-    if (result.status === "running" && !signal.aborted && project.framework === "expo") this.#watchStatic(this.dir);
+    if (project.framework === "expo") this.#watchStatic(this.dir);
     return result;
   }
 

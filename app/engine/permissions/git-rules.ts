@@ -86,20 +86,29 @@ export function readOnlyGitOperands([, verb = "", ...rest]: readonly string[]): 
   return options && rest.every(known) && !(verb === "branch" && operands.length) ? operands : null;
 }
 
-/** Whether a Git command is read-only and shows only what the agent may see. */
-export async function isReadOnlyGit(words: readonly string[], cwd: string, places: Places): Promise<boolean> {
-  const operands = readOnlyGitOperands(words);
-  if (!operands || !(await isPlainRepository(cwd, places.root))) return false;
-  for (const word of operands) {
-    // `HEAD:path` names a file in a commit.
-    const path = word.replace(/^[^:]*:/, "");
-    if (isSecretFile(path)) return false;
-    if (/^[/~]|(?:^|\/)\.\.(?:\/|$)/.test(path) || existsSync(join(cwd, path))) {
-      if (places.placeOf(path, cwd) !== "open") return false;
-    }
-  }
+/**
+ * Returns a function that tells whether a Git command is read-only and shows only what the agent may see. For all commands of a line, the
+ * repository is scanned once.
+ */
+export function createGitCheck(cwd: string, places: Places) {
   const repository = { exists: (path: string) => existsSync(join(cwd, path)), git: (args: string[]) => askGit(args, cwd) };
-  return !(await showsSecrets(words, repository));
+  let isPlain: Promise<boolean> | undefined;
+
+  return async (words: readonly string[]): Promise<boolean> => {
+    const operands = readOnlyGitOperands(words);
+    if (!operands) return false;
+    isPlain ??= isPlainRepository(cwd, places.root);
+    if (!(await isPlain)) return false;
+    for (const word of operands) {
+      // `HEAD:path` names a file in a commit.
+      const path = word.replace(/^[^:]*:/, "");
+      if (isSecretFile(path)) return false;
+      if (/^[/~]|(?:^|\/)\.\.(?:\/|$)/.test(path) || repository.exists(path)) {
+        if (places.placeOf(path, cwd) !== "open") return false;
+      }
+    }
+    return !(await showsSecrets(words, repository));
+  };
 }
 
 type Repository = {

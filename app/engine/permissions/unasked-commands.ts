@@ -8,7 +8,7 @@ import { basename, isAbsolute, resolve } from "node:path";
 import { matchesPattern } from "../../common/command-pattern.ts";
 import { isFolder } from "../../common/file-stats.ts";
 import { VERSIONS } from "./command-rules.ts";
-import { isReadOnlyGit } from "./git-rules.ts";
+import { createGitCheck } from "./git-rules.ts";
 import { followPath, type Places } from "./path-access.ts";
 import { readShellLine, type ShellCommand, type Word } from "./shell-parser.ts";
 
@@ -76,13 +76,16 @@ export async function checkLine(text: string, cwd: string, places: Places): Prom
   const enters = entersFolder(commands);
   const at = enters ? folderEntered(commands[0]!, cwd, places) : cwd;
   if (at === null) return null;
+  const isReadOnlyGit = createGitCheck(at, places);
   const checked: CheckedLine = { line: enters ? enterFolder(at) : "", writes: [] };
   for (const command of enters ? commands.slice(1) : commands) {
     const names = command.words.map((word) => namesOf(word, at, places));
     // What the line itself creates is missing from the names.
     if (checked.writes.length && command.words.some(({ pattern }) => pattern)) return null;
     if (names.includes(null) || !writesNoFile(command)) return null;
-    const run = await checkCommand((names as string[][]).flat(), at, places, checked.writes);
+    const words = (names as string[][]).flat();
+    const isGit = words[0] === "git";
+    const run = isGit ? (await isReadOnlyGit(words)) && words : checkCommand(words, at, places, checked.writes);
     if (!run) return null;
     checked.line += lineOf(run, command);
   }
@@ -153,8 +156,7 @@ export function knownCommand(words: readonly string[]): KnownCommand | null {
 }
 
 /** Returns the words to run, or null if the command needs permission. Adds the paths that it creates to `writes`. */
-async function checkCommand(words: string[], at: string, places: Places, writes: string[]): Promise<string[] | null> {
-  if (words[0] === "git") return (await isReadOnlyGit(words, at, places)) ? words : null;
+function checkCommand(words: string[], at: string, places: Places, writes: string[]): string[] | null {
   const known = knownCommand(words);
   if (!known) return null;
   const { run, use, paths } = known;

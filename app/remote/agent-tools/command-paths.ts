@@ -54,9 +54,11 @@ case $(pwd -P) in "$folder"/*) ;; *) exit 1 ;; esac
 
 /** Checks that Git commands show no content of other projects or of files with secrets, including earlier versions. */
 export async function confirmLooks(session: Account, workspace: string, looks: readonly GitLook[]): Promise<Result> {
-  for (const { words, cwd } of looks) {
+  for (const cwd of new Set(looks.map((look) => look.cwd))) {
     const own = await runScript(session, IS_SELF_CONTAINED, [cwd, workspace], { timeoutMs: 20_000 });
     if (own.code !== 0) return refuse("It may show files of another project, to which this repository leads.");
+  }
+  for (const { words, cwd } of looks) {
     const repository = {
       exists: async (path: string) => (await runScript(session, 'cd -- "$1" && [ -e "$2" ]', [cwd, path])).code === 0,
       async git(args: string[]) {

@@ -6,6 +6,7 @@ import { type Browser, chromium, type Locator, type Page } from "playwright-core
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { WebSocket } from "ws";
 import type { PublicApi } from "../../server-api/index.ts";
+import { newPerson } from "../accounts.ts";
 import { launch, newHome, type Running, until } from "../launch.ts";
 import { takeSizeScreenshots } from "../screenshots.ts";
 
@@ -239,6 +240,22 @@ describe("a deployment that requires a confirmed e-mail address", () => {
     await signOut(page);
   });
 
+  test("a link that confirms another account's address also works in a browser with a signed-in person", async () => {
+    const { home, server } = app;
+    const ann = await newPerson(app, "ann");
+    await confirmEmail(server, lastEmail(home).link);
+    await newPerson(app, "hopper");
+    const page = await browser.newPage();
+    await page.addInitScript((token) => localStorage.setItem("authToken", token), ann.token);
+    await page.goto(lastEmail(home).link.replace(web, server));
+    await page.getByText("The account “hopper” was created with your email address.").waitFor();
+    await page.getByRole("button", { name: "Confirm email" }).click();
+    await page.getByRole("heading", { name: "Email confirmed" }).waitFor();
+    await page.reload();
+    await page.getByRole("combobox", { name: "Message" }).waitFor();
+    await page.close();
+  });
+
   test("a forgotten password is reset through the e-mailed link, which offers to revoke the API keys", async () => {
     const { page, home } = app;
     await page.getByRole("button", { name: "Forgot password?" }).click();
@@ -327,6 +344,11 @@ async function createApiKey(server: string, username: string, code: string): Pro
   using root = newWebSocketRpcSession<PublicApi>(`${server.replace("http", "ws")}/api`);
   const token = await root.resetPasswordWithOtp(`${username}@example.com`, code, username, new Uint8Array(32));
   return (await root.authenticate(token!).createApiKey("Laptop")).secret;
+}
+
+async function confirmEmail(server: string, link: string) {
+  using root = newWebSocketRpcSession<PublicApi>(`${server.replace("http", "ws")}/api`);
+  await root.verifyEmail(new URL(link).searchParams.get("token")!);
 }
 
 async function endSession(server: string, token: string) {

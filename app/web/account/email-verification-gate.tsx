@@ -1,18 +1,16 @@
 import { type ReactNode, useEffect, useState } from "react";
-import { parseEmailLink } from "../foundation/route-access.ts";
 import { useRpcStub } from "../foundation/session/rpc-context.tsx";
 import { useAuthenticatedApi, useSessionAuth } from "../foundation/session/session-context.tsx";
 import { setSessionToken } from "../foundation/session/token-store.ts";
 import { WaitingScreen } from "../foundation/waiting-screen.tsx";
 import { Button, Card, TextButton } from "../ui/index.ts";
-import { CodeField, Form, resetAddressToRoot, SubmitButton, TaskNotices } from "./code-forms.tsx";
-import { ConfirmAccount } from "./confirm-account.tsx";
+import { CodeField, Form, SubmitButton, TaskNotices } from "./code-forms.tsx";
 import { isWholeCode } from "./form-rules.ts";
 import { useFormSubmit } from "./use-form-submit.ts";
 
 const CHECK_EVERY = 5_000;
 
-/** Shows the application only after the e-mail address is confirmed, with a code, a link, or on another device. */
+/** Shows the application only after the e-mail address is confirmed, with a code, or with the link in another window. */
 export function EmailVerificationGate({ children }: { children: ReactNode }) {
   const { authenticatedApi, currentUser, userFailed, logout } = useAuthenticatedApi();
   const email = currentUser?.email ?? null;
@@ -20,27 +18,7 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
   const stub = useRpcStub();
   const [verified, setVerified] = useState<boolean | null>(null);
   const [code, setCode] = useState("");
-  const [link, setLink] = useState(() => parseEmailLink(window.location.pathname, window.location.search));
   const task = useFormSubmit();
-
-  function use(token: string) {
-    setSessionToken(token);
-    void login(token);
-    setVerified(true);
-  }
-
-  const confirmWithLink = (linkToken: string) =>
-    task.run("Verification failed", async () => {
-      try {
-        const token = await stub.verifyEmail(linkToken);
-        if (!token) return "This verification link is invalid or has expired.";
-        use(token);
-      } finally {
-        // The token can be used only once.
-        setLink(null);
-        resetAddressToRoot();
-      }
-    });
 
   const isDone = verified === true;
   useEffect(() => {
@@ -73,7 +51,9 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
     task.run("Verification failed", async () => {
       const token = await stub.verifyEmailOtp(email ?? "", code.trim());
       if (!token) return "Invalid or expired code.";
-      use(token);
+      setSessionToken(token);
+      void login(token);
+      setVerified(true);
     });
   const resend = () =>
     task.run("Could not resend email", async () => {
@@ -91,9 +71,6 @@ export function EmailVerificationGate({ children }: { children: ReactNode }) {
           </p>
         </header>
         <TaskNotices task={task} />
-        {link?.kind === "verify" && (
-          <ConfirmAccount username={link.username} busy={task.busy} onConfirm={() => confirmWithLink(link.token)} />
-        )}
         <Form ready={ready} onSubmit={submit}>
           <CodeField label="Verification code" code={code} onChange={setCode} disabled={task.busy} autoFocus />
           <SubmitButton ready={ready} busy={task.busy}>

@@ -56,19 +56,24 @@ const usePath = () => useRouterState({ select: ({ matches, location }) => matche
 /** Public web hosts serve only a few pages; on all other hosts `AuthGate` decides. */
 export function RootRoute() {
   const path = usePath();
-  // Read once, since the page removes the link's parameters from the URL.
-  const [emailLink] = useState(() => parseEmailLink(path, window.location.search));
   return (
     <Suspense fallback={<WaitingScreen />}>
-      {!showsDownloadPage(path) ? (
-        <AuthGate path={path} />
-      ) : emailLink && path === "/" ? (
-        <EmailLinkPage meanwhile={<WaitingScreen />} link={emailLink} />
+      {showsDownloadPage(path) ? (
+        <EmailLinkGate>
+          <DownloadAppPage meanwhile={<WaitingScreen />} />
+        </EmailLinkGate>
       ) : (
-        <DownloadAppPage meanwhile={<WaitingScreen />} />
+        <AuthGate path={path} />
       )}
     </Suspense>
   );
+}
+
+/** Shows the page of an e-mailed link if one was opened. The link's account may differ from the signed-in one. */
+function EmailLinkGate({ children }: { children: ReactNode }) {
+  // Read once, since the page removes the link's parameters from the URL.
+  const [link] = useState(() => parseEmailLink(window.location.pathname, window.location.search));
+  return link ? <EmailLinkPage meanwhile={<WaitingScreen />} link={link} /> : children;
 }
 
 // True after a session in this window. After signing out, the page that was open isn't restored at the next sign-in, only pages requested
@@ -130,15 +135,17 @@ function AuthGate({ path }: { path: string }) {
 
   const application = <OnboardingGate authenticatedApi={authenticatedApi} connectionLost={connectionLost} path={path} />;
   return (
-    <AuthProvider authenticatedApi={authenticatedApi} onLogout={logout}>
-      <UiFeatureFlagsProvider>
-        {emailVerificationRequired ? (
-          <EmailVerificationGate meanwhile={<WaitingScreen />}>{application}</EmailVerificationGate>
-        ) : (
-          application
-        )}
-      </UiFeatureFlagsProvider>
-    </AuthProvider>
+    <EmailLinkGate>
+      <AuthProvider authenticatedApi={authenticatedApi} onLogout={logout}>
+        <UiFeatureFlagsProvider>
+          {emailVerificationRequired ? (
+            <EmailVerificationGate meanwhile={<WaitingScreen />}>{application}</EmailVerificationGate>
+          ) : (
+            application
+          )}
+        </UiFeatureFlagsProvider>
+      </AuthProvider>
+    </EmailLinkGate>
   );
 }
 

@@ -129,6 +129,9 @@ test("an answer that ends without text is the end of its turn", () => {
       [end],
     ]);
   }
+  const interrupted = [said(0, "Compare them"), changed, reads(2)];
+  const buttons = [...discardables(interrupted, [changed]).keys()];
+  expect([buildTimeline(interrupted, []).at(-1), buttons]).toMatchObject([{ lastSequence: 2 }, [2]]);
 });
 
 test("discarding an app removes its card, and leaves the cards of other apps", () => {

@@ -200,9 +200,11 @@ function AgentMessage(props: EntryProps & { message: Extract<ChatMessage, { type
 }
 
 type TurnEndProps = Omit<Props, "row"> & { sequence: number; timestamp: Date; text?: string };
-/** Created apps and buttons below the last row of a turn. Renders nothing below other rows. */
+/** Created apps and buttons below the last row of a turn, or of an interrupted turn with changes. Renders nothing below other rows. */
 function TurnEnd({ controls, end, apps, sequence, timestamp, text = "" }: TurnEndProps) {
-  if (!end) return null;
+  // A turn that was interrupted before its first answer ends with what it had read.
+  const isInterrupted = !controls.working && controls.changes.discardable.has(sequence);
+  if (!end && !isInterrupted) return null;
   async function copy() {
     const copied = await copyToClipboard(text);
     addToast(copied ? { title: "Copied message", variant: "success" } : { title: "Unable to copy message", variant: "error" });

@@ -169,13 +169,8 @@ function SidePanelTabChip({ tab }: { tab: PanelTab }) {
 }
 
 function OpenMenu() {
-  const { addTab, setExpanded } = useWorkbench();
+  const { addTab } = useWorkbench();
   const navigate = useNavigate();
-  async function begin(kind: string) {
-    await navigate({ to: "/studio/$kind", params: { kind } });
-    // An expanded panel would hide the new page.
-    setExpanded(false);
-  }
   return (
     <Menu
       // The new tab may have taken the focus.
@@ -196,7 +191,7 @@ function OpenMenu() {
       })}
       <MenuSub icon={<NotebookText />} label="New document">
         {NEW_DOCUMENT_KINDS.map(([kind, label]) => (
-          <MenuItem key={kind} onSelect={() => void begin(kind)}>
+          <MenuItem key={kind} onSelect={() => void navigate({ to: "/studio/$kind", params: { kind } })}>
             {label}
           </MenuItem>
         ))}

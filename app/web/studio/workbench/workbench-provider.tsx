@@ -75,7 +75,8 @@ export function WorkbenchProvider({ children }: { children: ReactNode }) {
         closedByPerson.current = true;
         setState((before) => withOpen(before, !before.open));
       },
-      setExpanded: (expanded: boolean) => change({ expanded }),
+      // Called on every navigation: an unchanged state isn't rendered or stored again.
+      setExpanded: (expanded: boolean) => setState((before) => (before.expanded === expanded ? before : { ...before, expanded })),
       setWidth: (width: number) => change({ width: Math.max(PANEL_MIN_WIDTH, Math.round(width)) }),
     };
   }, []);

@@ -3,7 +3,7 @@ import type { BrimloMetadata, Workpiece } from "../../../server-api/index.ts";
 import { ExportMenu } from "../exports/export-menu.tsx";
 import type { WorkspaceStub } from "../foundation/open-workspace.ts";
 import { useServerConfig } from "../foundation/server-config.tsx";
-import { useIsNarrow } from "../studio/panel-layout.ts";
+import { useIsNarrow, useWindowWidth } from "../studio/panel-layout.ts";
 import { ProfileMenu } from "../studio/sidebar/profile-menu.tsx";
 import { Button, EmptyState, Notice } from "../ui/index.ts";
 import { AppFrame } from "./app-frame/app-frame.tsx";
@@ -41,8 +41,9 @@ export function AppOnlyView({
   const several = apps.length > 1;
   const choose = (w: number) => void navigate({ search: (before) => ({ ...before, w }) });
   const tabs = several && selected && <AppTabs apps={apps} activeId={selected.id} onSelect={choose} />;
-  // The tabs are placed below the header if it is narrow or shows an announcement.
-  const isHeaderFull = Boolean(useServerConfig()?.announcement?.trim());
+  // The tabs are placed below the header if it is narrow or shows an announcement, as `AnnouncementBanner` does from 1024 px on.
+  const hasAnnouncement = Boolean(useServerConfig()?.announcement?.trim());
+  const isHeaderFull = useWindowWidth() >= 1024 && hasAnnouncement;
   const tabsBelow = useIsNarrow() || isHeaderFull;
   return (
     <div className="flex h-full flex-col">

@@ -17,7 +17,7 @@ export function useWorkspaceSession(id: string) {
   const hash = useRouterState({ select: ({ location }) => (location.pathname.split("/")[2] === id ? location.hash : "") });
   useEffect(() => {
     if (!hash.startsWith(SHARE_PREFIX)) return;
-    session.useShareKey(hash.slice(SHARE_PREFIX.length));
+    session.openWithShareKey(hash.slice(SHARE_PREFIX.length));
     // Removes the share key from the address bar, so that a copied URL doesn't contain the key.
     void navigate({ search: (before) => before, replace: true });
   }, [session, hash, navigate]);

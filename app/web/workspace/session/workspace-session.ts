@@ -72,7 +72,7 @@ export class WorkspaceSession {
   }
 
   /** Opens the workspace with the access that a share link grants. */
-  useShareKey(key: string) {
+  openWithShareKey(key: string) {
     this.#shareKey = key;
     this.retry();
   }

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import type { AiTokenUsage, BillingStatus, PlanRenewal } from "../../../server-api/index.ts";
 import { formatTokenCount } from "../../common/amounts.ts";
-import { dateOf, renewalSentence } from "./renewal.ts";
+import { longDate } from "../foundation/dates.ts";
+import { renewalSentence } from "./renewal.ts";
 import { formatCountdown, formatResetTime, hasTokens, usagePercent, usageWindows } from "./usage-windows.ts";
 
 const SECOND = 1_000;
@@ -80,5 +81,5 @@ test.each<[PlanRenewal, string | null]>([
   ],
   [{ kind: "subscription", state: "something new" }, null],
 ])("%o is told in a sentence", (renewal, sentence) =>
-  expect(renewalSentence(renewal, true)).toBe(sentence?.replace("DATE", dateOf(DATE)) ?? null),
+  expect(renewalSentence(renewal, true)).toBe(sentence?.replace("DATE", longDate(DATE)) ?? null),
 );

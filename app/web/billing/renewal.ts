@@ -1,8 +1,6 @@
 import type { BillingStatus, PlanRenewal } from "../../../server-api/index.ts";
 import { longDate } from "../foundation/dates.ts";
 
-export const dateOf = longDate;
-
 const mayCancel = (renewal: PlanRenewal | undefined) =>
   renewal?.kind === "subscription" && (renewal.state === "renewing" || renewal.state === "payment_failed");
 /** The subscription that the person can cancel. It may differ from the active plan (`beside`). */
@@ -17,7 +15,7 @@ export const isOngoing = ({ kind, state, endsAt }: PlanRenewal) =>
 export function renewalSentence(renewal: PlanRenewal | undefined, autoRenew = false): string | null {
   if (!renewal) return null;
   const { kind, state, endsAt, renewsAt } = renewal;
-  const ends = dateOf(endsAt);
+  const ends = longDate(endsAt);
   if (kind === "manual")
     return ends ? `Given by an admin — no payment. Ends on ${ends}.` : "Given by an admin — no payment, no end date.";
   if (kind === "app_store") return `Through the App Store${ends ? `, until ${ends}` : ""}. Manage it in iPhone Settings.`;
@@ -25,7 +23,7 @@ export function renewalSentence(renewal: PlanRenewal | undefined, autoRenew = fa
     const rest = autoRenew ? "It does not renew by itself — buy it again to keep it." : "It does not renew by itself.";
     return `${ends ? `Ends on ${ends}` : "Ends when the paid time runs out"}. ${rest}`;
   }
-  if (state === "renewing") return renewsAt ? `Renews automatically on ${dateOf(renewsAt)}.` : "Renews automatically.";
+  if (state === "renewing") return renewsAt ? `Renews automatically on ${longDate(renewsAt)}.` : "Renews automatically.";
   if (state === "cancelling")
     return ends
       ? `Cancelled. You keep it until ${ends}, and will not be charged again.`

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useImageSource } from "../ui/index.ts";
 
 /** Selected by the first character of the template's id. */
 const GRADIENTS = [
@@ -46,18 +46,11 @@ function Sketch({ id }: { id: string }) {
 
 /** The template's screenshot, or a placeholder drawing if it has none or it fails to load. */
 export function BlueprintPreviewImage({ id, title, screenshotUrl }: { id: string; title: string; screenshotUrl?: string }) {
-  /** The screenshot URL that failed to load. */
-  const [broken, setBroken] = useState<string>();
+  const screenshot = useImageSource(screenshotUrl);
   return (
     <span className="relative block aspect-video w-full overflow-hidden">
-      {screenshotUrl && screenshotUrl !== broken ? (
-        <img
-          src={screenshotUrl}
-          alt={`Screenshot of ${title}`}
-          loading="lazy"
-          className="size-full object-cover"
-          onError={() => setBroken(screenshotUrl)}
-        />
+      {screenshot ? (
+        <img {...screenshot} alt={`Screenshot of ${title}`} loading="lazy" className="size-full object-cover" />
       ) : (
         <Sketch id={id} />
       )}

@@ -1,5 +1,4 @@
-import { useState } from "react";
-import { Button, Check, Plus, Spinner, User } from "../ui/index.ts";
+import { Button, Check, Plus, Spinner, User, useImageSource } from "../ui/index.ts";
 import type { ConnectedAccount } from "./connected-accounts.ts";
 import { VendorLogoTile } from "./logo-tile.tsx";
 
@@ -118,10 +117,7 @@ function ConnectionAvatar({
 }: {
   account: ConnectedAccount;
 }) {
-  const [failed, setFailed] = useState(false);
-  const { avatar } = description;
-  if (avatar?.url && !failed) {
-    return <img src={avatar.url} alt="" className="size-8 flex-none rounded-full object-cover" onError={() => setFailed(true)} />;
-  }
+  const avatar = useImageSource(description.avatar?.url);
+  if (avatar) return <img {...avatar} alt="" className="size-8 flex-none rounded-full object-cover" />;
   return <VendorLogoTile url={vendor.logo?.url} color={vendor.color} sign={<User />} size={32} />;
 }

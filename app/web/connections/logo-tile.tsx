@@ -1,10 +1,5 @@
-import { type ReactNode, useState } from "react";
-
-/** Returns the attributes of the logo's image. Null without a logo, or if it couldn't be loaded. */
-function useLogo(url: string | undefined) {
-  const [broken, setBroken] = useState<string | null>(null);
-  return url && url !== broken ? { src: url, onError: () => setBroken(url) } : null;
-}
+import type { ReactNode } from "react";
+import { useImageSource } from "../ui/index.ts";
 
 /** Tile with a logo, or with the first letter of the name. */
 export function VendorLogoTile({
@@ -25,7 +20,7 @@ export function VendorLogoTile({
   /** Shown if there is neither a logo nor a name. */
   sign?: ReactNode;
 }) {
-  const logo = useLogo(url);
+  const logo = useImageSource(url);
   const [letter] = name?.trim().toUpperCase() ?? "";
   return (
     <span
@@ -52,7 +47,7 @@ export function VendorLogoTile({
 
 /** Icon of a resource. The tile is light in both themes, because the icons are made for a light background. */
 export function ResourceTile({ url, name, size = 32 }: { url?: string; name: string; size?: number }) {
-  const logo = useLogo(url);
+  const logo = useImageSource(url);
   if (!logo) return <VendorLogoTile name={name} size={size} />;
   return (
     <span

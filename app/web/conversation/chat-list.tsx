@@ -1,5 +1,6 @@
 import { useState } from "react";
 import type { ChatMetadata } from "../../../server-api/index.ts";
+import { shortDate } from "../foundation/dates.ts";
 import {
   Button,
   ChevronDown,
@@ -38,8 +39,7 @@ function timeLabel(time: Date, now: Date): string {
   const section = sectionOf(time, now);
   if (section === "Earlier this week") return `${time.toLocaleDateString(undefined, { weekday: "short" })} ${clock}`;
   if (section !== "Earlier") return clock;
-  const year = time.getFullYear() === now.getFullYear() ? undefined : ("numeric" as const);
-  return time.toLocaleDateString(undefined, { month: "short", day: "numeric", year });
+  return shortDate(time.getTime());
 }
 
 type Props = {

@@ -6,7 +6,7 @@ import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { baseName } from "../engine/paths.ts";
 import { decodeBase64 } from "../foundation/base64.ts";
 import { lazyComponent } from "../foundation/lazy-component.tsx";
-import { Button, ExternalLink, FileIcon, FolderOpen } from "../ui/index.ts";
+import { Button, ExternalLink, FileIcon, FolderOpen, useImageSource } from "../ui/index.ts";
 import { type FileKind, fileKindWording } from "./file-kinds.ts";
 import { type FilesBridge, failureText } from "./files-bridge.ts";
 import { TablePreview } from "./table-preview.tsx";
@@ -95,15 +95,15 @@ function PreviewOfBytes({ kind, refreshKey, ...place }: Place & { kind: FileKind
 }
 
 export function ImagePreview({ source, path }: { source: string; path: string }) {
-  const [broken, setBroken] = useState<string | null>(null);
+  const image = useImageSource(source);
   const name = baseName(path);
-  if (broken === source) return <p className="p-4 text-ink-soft">{name} could not be drawn: the file may be damaged.</p>;
+  if (!image) return <p className="p-4 text-ink-soft">{name} could not be drawn: the file may be damaged.</p>;
   return (
     <div
       className="grid size-full place-items-center p-4"
       style={{ background: "repeating-conic-gradient(var(--sunken) 0 25%, var(--ground) 0 50%) 0 0 / 20px 20px" }}
     >
-      <img src={source} alt={name} className="max-h-full min-h-0 max-w-full object-contain" onError={() => setBroken(source)} />
+      <img {...image} alt={name} className="max-h-full min-h-0 max-w-full object-contain" />
     </div>
   );
 }

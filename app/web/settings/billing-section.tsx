@@ -3,10 +3,11 @@ import type { AiTokenUsage, BillingCatalog, BillingStatus, PlanOffer } from "../
 import { formatRupees, formatTokenCount } from "../../common/amounts.ts";
 import { type BillingData, billingStatus, useBillingData } from "../billing/billing-data.ts";
 import { planName } from "../billing/plan.ts";
-import { dateOf, findCancellablePlan, isOngoing, renewalSentence } from "../billing/renewal.ts";
+import { findCancellablePlan, isOngoing, renewalSentence } from "../billing/renewal.ts";
 import { ResetCountdown } from "../billing/reset-countdown.tsx";
 import { endedTeamNotice, isTeamPaying, usagePercent, usageTone } from "../billing/usage-windows.ts";
 import { usePurchases } from "../billing/use-purchases.ts";
+import { longDate } from "../foundation/dates.ts";
 import { errorMessageOr } from "../foundation/errors.ts";
 import { useQuery } from "../foundation/query-cache.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -136,7 +137,7 @@ function Plan({ status, onChanged }: { status: BillingStatus; onChanged: () => v
   const { plan, monthlyCreditGrant, renewal, autoRenew, pendingCheckout, refund, beside } = status;
   const paid = findCancellablePlan(status);
   const renewsAt = paid?.renewal?.renewsAt;
-  const until = renewsAt ? `until ${dateOf(renewsAt)} and` : "until the end of the period you have paid for, and";
+  const until = renewsAt ? `until ${longDate(renewsAt)} and` : "until the end of the period you have paid for, and";
   async function cancel() {
     try {
       const cancelled = await authenticatedApi.cancelPlan();

@@ -1,7 +1,7 @@
 import { type ReactNode, type SyntheticEvent, useState } from "react";
 import type { OrgDetail, OrgRenewal, OrgRole } from "../../../server-api/index.ts";
-import { dateOf } from "../billing/renewal.ts";
 import { copyToClipboard } from "../foundation/clipboard.ts";
+import { longDate } from "../foundation/dates.ts";
 import { askToConfirm } from "../foundation/dialogs.tsx";
 import { whereLinkOpens } from "../foundation/links-for-others.ts";
 import { useAuthenticatedApi } from "../foundation/session/session-context.tsx";
@@ -64,7 +64,7 @@ export function TeamDetail({ team, requests, reload }: Props) {
             {used} of {count(seatLimit, "seat")} used
             {invited > 0 && ` (${count(members.length, "member")}, ${count(invited, "pending invite")})`} ·{" "}
             {open > 0 ? `${open} open` : "no open seats"}
-            {next && next.seats < seatLimit && `, because the team has ${count(next.seats, "seat")} from ${dateOf(next.from)}`}.
+            {next && next.seats < seatLimit && `, because the team has ${count(next.seats, "seat")} from ${longDate(next.from)}`}.
           </p>
         </div>
       </div>
@@ -151,11 +151,11 @@ function Person({ name, role, children }: { name: string; role: string; children
 function renewalText({ renews, until, next, payerLeft, payer }: OrgRenewal): string {
   const pays = payer ? ` The seats are paid by ${payer}. If you add some, you pay for all of them from then on.` : "";
   if (renews && next?.from === until)
-    return `Renews automatically on ${dateOf(until)}, with ${count(next.seats, "seat")}.${pays}`;
-  const then = next ? ` ${count(next.seats, "seat")} from ${dateOf(next.from)}.` : "";
-  if (renews) return `Renews automatically on ${dateOf(until)}.${then}${pays}`;
+    return `Renews automatically on ${longDate(until)}, with ${count(next.seats, "seat")}.${pays}`;
+  const then = next ? ` ${count(next.seats, "seat")} from ${longDate(next.from)}.` : "";
+  if (renews) return `Renews automatically on ${longDate(until)}.${then}${pays}`;
   const why = payerLeft ? "Whoever paid for these seats has left, so they don’t renew." : "These seats don’t renew.";
-  return `${why} The team keeps them until ${dateOf(until)}.${then}`;
+  return `${why} The team keeps them until ${longDate(until)}.${then}`;
 }
 
 function Seats({ team, requests: { busy, run }, reload }: Props) {
@@ -247,7 +247,7 @@ function Seats({ team, requests: { busy, run }, reload }: Props) {
 
 function noSeats({ plan, seatLimit, renewal, myRole }: OrgDetail): string {
   if (renewal?.next)
-    return `The team has ${count(renewal.next.seats, "seat")} from ${dateOf(renewal.next.from)}, all taken. Add seats above to invite someone else.`;
+    return `The team has ${count(renewal.next.seats, "seat")} from ${longDate(renewal.next.from)}, all taken. Add seats above to invite someone else.`;
   if (plan === "team") return `All ${seatLimit} seats are taken. Add seats above to invite someone else.`;
   const has =
     seatLimit === 1 ? `one seat, which is ${myRole === "owner" ? "yours" : "its owner’s"}` : `${seatLimit} seats, all taken`;

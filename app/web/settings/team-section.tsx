@@ -1,7 +1,7 @@
 import { type SyntheticEvent, useCallback, useEffect, useRef, useState } from "react";
 import type { OrgDetail, OrgSummary } from "../../../server-api/index.ts";
 import { billingStatus, usePaymentPolling } from "../billing/billing-data.ts";
-import { dateOf } from "../billing/renewal.ts";
+import { longDate } from "../foundation/dates.ts";
 import { errorMessageOr, isConnectionError } from "../foundation/errors.ts";
 import { defineQuery, useQuery } from "../foundation/query-cache.ts";
 import type { AccountStub } from "../foundation/session/rpc-session.ts";
@@ -139,7 +139,7 @@ function NewTeam({ requests: { busy, run }, onCreated }: { requests: Requests; o
 }
 
 function whatGoes({ memberCount, paidUntil }: OrgSummary): string {
-  const paid = paidUntil ? `Its seats are paid until ${dateOf(paidUntil)}, and nothing is refunded. ` : "";
+  const paid = paidUntil ? `Its seats are paid until ${longDate(paidUntil)}, and nothing is refunded. ` : "";
   return memberCount > 1
     ? `All ${memberCount} members lose access to this team and its AI allowance, and pending invites stop working. ${paid}This cannot be undone.`
     : `The team and its pending invites are removed. ${paid}This cannot be undone.`;

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useImageSource } from "./use-image-source.ts";
 
 /** Avatar of a person or agent: the image, or the first letter of the name if there is none. */
 export function Avatar({
@@ -16,7 +16,7 @@ export function Avatar({
   /** Colour or gradient behind the letter. */
   background?: string;
 }) {
-  const [broken, setBroken] = useState<string | null>(null);
+  const image = useImageSource(src);
   return (
     <span
       className="ui-avatar"
@@ -28,8 +28,8 @@ export function Avatar({
       }}
       aria-hidden="true"
     >
-      {src && src !== broken ? (
-        <img src={src} alt="" onError={() => setBroken(src)} />
+      {image ? (
+        <img {...image} alt="" />
       ) : (
         // As an attribute, the letters aren't part of the text of the button or link that contains them.
         <span data-letters={letters} className="before:content-[attr(data-letters)]" />

@@ -33,3 +33,4 @@ export { Count, Kbd, Notice, Pill, Progress, Skeleton, Spinner, type Tone } from
 export { Tab, TabList, TabListRole, TabPanel, Tabs } from "./tabs.tsx";
 export { addToast, type Toast } from "./toasts.tsx";
 export { Tooltip } from "./tooltip.tsx";
+export { useImageSource } from "./use-image-source.ts";

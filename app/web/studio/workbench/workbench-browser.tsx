@@ -15,6 +15,7 @@ import {
   Spinner,
   TextInput,
   TriangleAlert,
+  useImageSource,
   X,
 } from "../../ui/index.ts";
 import { BrowserActionsMenu } from "./browser-actions.tsx";
@@ -282,7 +283,6 @@ function NativeBrowserView({ id }: { id: string }) {
 
 /** Favicon of the page, or a default icon. */
 export function PageSign({ icon }: { icon?: string | null }) {
-  const [broken, setBroken] = useState<string | null>(null);
-  if (!icon || icon === broken) return <Globe className="size-3.5 flex-none" />;
-  return <img src={icon} alt="" className="size-3.5 flex-none" onError={() => setBroken(icon)} />;
+  const image = useImageSource(icon);
+  return image ? <img {...image} alt="" className="size-3.5 flex-none" /> : <Globe className="size-3.5 flex-none" />;
 }

@@ -248,12 +248,12 @@ test("commands for a terminal and shortcuts need the person's approval, except i
   const { id, read, find, type } = await open(`<html lang="en"><script>log = []; onkeydown = ({ key }) => log.push(key)</script>
     <div style="position: relative; width: 400px; height: 80px">
       <textarea aria-label="Terminal input" style="position: absolute; opacity: 0; width: 0; height: 0" oninput="log.push(value)"></textarea></div>
-    <textarea aria-label="Cell"></textarea><input aria-label="Name">`);
+    <textarea aria-label="Cell"></textarea><input aria-label="Name"><button>Next</button>`);
   person.servesPages = false;
   expect(await type("Terminal input", "rm -r *\n")).toMatch(/^FAILED The user did not allow typing into “Terminal input”/);
   expect(asked()).toEqual(["Let Velmo Code type into “Terminal input” on 127.0.0.1?"]);
   expect(person.detail).toContain("Written there: “rm -r *\n”");
-  const [terminal, cell, name] = [await find("Terminal input"), await find("Cell"), await find("Name")];
+  const [terminal, cell, name, next] = [await find("Terminal input"), await find("Cell"), await find("Name"), await find("Next")];
   for (const [ref, key] of [
     [undefined, "d"],
     [undefined, "Space"],
@@ -263,10 +263,11 @@ test("commands for a terminal and shortcuts need the person's approval, except i
     [cell, "Control+s"],
     [name, "Enter"],
     [name, "Control+j"],
+    [next, "Space"],
   ]) {
     if (!ref) await read("document.activeElement.blur()");
     expect(await call("key", { ref, key }), key).toMatch(/^FAILED The user did not allow pressing/);
-    expect(asked(), key).toHaveLength(1);
+    expect(asked()).toEqual([expect.stringContaining(`press ${key} ${ref && ref !== next ? "in" : "on"} “`)]);
   }
   expect(await read("log")).toEqual([]);
   expect(await type("Cell", "a = 1\nb = 2")).toMatch(/^Typed/);

@@ -67,18 +67,17 @@ const MAC_COMMANDS = new Map([
 export const commandsOf = (key: string, modifiers: number) =>
   process.platform === "darwin" && modifiers === 4 ? [MAC_COMMANDS.get(key.toLowerCase()) ?? []].flat() : [];
 
+/** Matches the codes of keys that type or delete text. */
+const EDITS = /^(?:Key|Digit|Space|Backspace|Delete)/;
 /** Whether the key changes a field's text. */
-export const changesText = ({ key, code, modifiers }: Key) =>
-  /^(?:Key|Digit|Space|Backspace|Delete)/.test(code) && !(modifiers & SHORTCUT && /^[ac]$/i.test(key));
+export const changesText = ({ key, code, modifiers }: Key) => EDITS.test(code) && !(modifiers & SHORTCUT && /^[ac]$/i.test(key));
 
 /** Whether the key only moves the caret, the focus or the page, or closes something. */
 export const onlyMoves = ({ code, modifiers }: Key) =>
   !(modifiers & (1 | 4)) && /^(?:Tab|Escape|Arrow\w+|Home|End|Page\w+)$/.test(code);
 /** Whether the key only edits the text of a field that has the focus. */
 export const onlyEdits = ({ key, code, modifiers }: Key) =>
-  modifiers & SHORTCUT
-    ? modifiers === 2 && /^(?:[ayz]|Backspace|Delete)$/i.test(key)
-    : /^(?:Key|Digit|Space|Backspace|Delete)/.test(code);
+  modifiers & SHORTCUT ? modifiers === 2 && /^(?:[ayz]|Backspace|Delete)$/i.test(key) : EDITS.test(code);
 /** Whether the key is Enter. Terminals also take Control+j and Control+m for it. */
 export const isEnter = ({ key, modifiers }: Key) => (modifiers ? modifiers === 2 && /^[jm]$/i.test(key) : key === "Enter");
 

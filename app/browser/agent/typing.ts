@@ -38,10 +38,14 @@ const SET_BY_VALUE = /^(?:date|time|datetime-local|month|week|color|range)$/;
 /** The agent's last input on each page, with the document's id. */
 export const lastInputs = new WeakMap<ChosenTab["page"], { name: string; visit: number }>();
 
-/** Returns the risk of pressing Enter in a field. Pages react to it like to a click on the button beside the field. */
-function riskOfEnter(tab: ActionContext, { element, info, words }: NonNullable<Focus>): Risk | null {
+/**
+ * Returns the risk of Enter, or of a key that acts like Enter, named `said`. In a field, pages react to it like to a click on the button
+ * beside the field.
+ */
+function riskOfEnter(tab: ActionContext, { element, info, words }: NonNullable<Focus>, said: string): Risk | null {
   const owner = ownerOf(tab, element.frame);
   const name = clean(info.label) || NO_NAME;
+  const key = `${said} ${info.editable ? "in" : "on"}`;
   const { language, buttons } = info;
   // In a search field and in the task's own project, only labels that are known to be risky count.
   const isTrusted = info.isSearch || isForSearch(info.label) || owner.isOwnProject;
@@ -58,17 +62,17 @@ function riskOfEnter(tab: ActionContext, { element, info, words }: NonNullable<F
     if (picked) return picked;
     if (!info.editable) return riskOf(words.words, { ...words, ...owner });
     if (!info.submits && (info.manyLines || isForMessages(info.label)))
-      return { category: "publish or send", key: "Enter in", name } as const;
+      return { category: "publish or send", key, name } as const;
     return riskOfButtons();
   };
-  return ofPage() ?? (owner.isLocalTool ? { category: "run code", key: "Enter in", name } : null);
+  return ofPage() ?? (owner.isLocalTool ? { category: "run code", key, name } : null);
 }
 
 /** Returns the risk of a key that may be a shortcut: on pages other than the task's own project, most keys are. */
 function riskOfShortcut(tab: ActionContext, focus: Focus, key: Key, said: string): Risk | null {
   const frames = focus ? [focus.element.frame] : tab.frames;
   if (frames.every((frame) => ownerOf(tab, frame).isOwnProject) || onlyMoves(key)) return null;
-  if (focus && isEnter(key)) return riskOfEnter(tab, focus);
+  if (focus && isEnter(key)) return riskOfEnter(tab, focus, said);
   if (focus?.info.editable && !focus.info.isHidden && onlyEdits(key)) return null;
   // The space bar activates these elements, which is checked like a click.
   if (key.key === " " && !key.modifiers && (focus?.words.isButton || focus?.info.tag === "input")) return null;
@@ -179,7 +183,7 @@ export async function type(tab: ActionContext, { ref, text, clear, submit }: Too
   try {
     // The text may have enabled a button or opened a list.
     const filled = await infoOf(tab.connection, element);
-    await askIfRisky(tab, riskOfEnter(tab, { element, info: filled, words: EMPTY_ELEMENT_TEXT }), element);
+    await askIfRisky(tab, riskOfEnter(tab, { element, info: filled, words: EMPTY_ELEMENT_TEXT }, "Enter"), element);
     // The focus may have moved while the prompt was open.
     if (!(await onElement<boolean>(tab.connection, element, "focus"))) fail(CHANGED);
     assertTabUnchanged(tab);
@@ -209,13 +213,16 @@ export async function key(tab: ActionContext, { ref, key: name }: ToolArguments)
   if (focus && choosesIn(focus.info, wanted)) {
     return failure("That key would choose something else there. Use select_option for a drop-down list, or click the choice.");
   }
-  const presses = () => wanted.key === "Enter" || (wanted.key === " " && !focus?.info.editable);
   const riskNow = (): Risk | null => {
     if (/^(?:Delete|Backspace)$/.test(wanted.key) && !focus?.info.editable) {
       // Outside of text fields, these keys delete selected list items.
       return { category: "delete", key: `${wanted.key} on`, name: clean(focus?.words.words ?? "").slice(0, 80) || "the page" };
     }
-    return (presses() && focus ? riskOfEnter(tab, focus) : null) ?? riskOfShortcut(tab, focus, wanted, String(name));
+    if (focus && (wanted.key === "Enter" || (wanted.key === " " && !focus.info.editable))) {
+      const risk = riskOfEnter(tab, focus, String(name));
+      if (risk || isEnter(wanted)) return risk;
+    }
+    return riskOfShortcut(tab, focus, wanted, String(name));
   };
   const risk = riskNow();
   await askIfRisky(tab, risk, focus?.element);

@@ -270,9 +270,8 @@
     [...place.querySelectorAll("*")].flatMap((part) => [part, ...(part.shadowRoot ? partsIn(part.shadowRoot) : [])]);
   /** @returns {any[]} */
   const fieldsIn = (/** @type {any} */ place) =>
-    [...place.querySelectorAll("*")].flatMap((part) => [
+    partsIn(place).flatMap((part) => [
       ...(part.matches("input, textarea, [contenteditable], body") && isEditable(part) ? [part] : []),
-      ...(part.shadowRoot ? fieldsIn(part.shadowRoot) : []),
       // Same-origin frames: some editors use one.
       ...(part.contentDocument ? fieldsIn(part.contentDocument) : []),
     ]);

@@ -14,7 +14,7 @@ import {
 } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import CHANGES from "./scripts/changes.sh?raw";
@@ -181,6 +181,9 @@ test.runIf(process.getuid?.() === 0)(
     // Some servers have the same socket in two temporary folders.
     const link = database.replace("/tmp", "/var/tmp");
     symlinkSync(database, link);
+    // Left by a page of an earlier run: root must not write through this link.
+    mkdirSync(join(root, "temp"));
+    symlinkSync(join(other, "made"), join(root, "temp", basename(database)));
     const page = `<?php touch("/tmp/made"); echo json_encode([file_exists("${other}"), glob("/run/user/*"), fgets(fsockopen("unix://${database}"))]);`;
     writeFileSync(join(root, "site/index.php"), page);
     own(base);
@@ -197,7 +200,7 @@ test.runIf(process.getuid?.() === 0)(
     expect(run(SERVE, port, ROUTER, STATIC_PYTHON, STATIC_NODE)).toBe("ask\0guarded\0www-data\0");
     expect(run(SERVE, port, ROUTER, STATIC_PYTHON, STATIC_NODE, "guarded")).toBe(`port ${port}\0`);
     expect(await (await fetch(`http://127.0.0.1:${port}/`)).json()).toEqual([false, [], "rows"]);
-    expect(existsSync("/tmp/made")).toBe(false);
+    expect([existsSync("/tmp/made"), readdirSync(other)]).toEqual([false, []]);
   },
 );
 

@@ -28,6 +28,8 @@ while read -r _ _ _ _ place options _; do mounted[$(printf %b "$place")]=$option
 mounted[/proc]=
 mount --rbind -- "$copy" "$copy" || exit 1
 mounted[$copy]=
+# Pages may have left symbolic links with these names, through which root would create files elsewhere.
+rm -rf -- "$temp"/{mysql,maria,.s.PGSQL}*
 for place; do
   [ "$place" != -- ] || break
   for socket in "$place"/{mysql,maria,.s.PGSQL}*; do

@@ -138,6 +138,9 @@ test("a guest sees only the app, and nothing after access was removed", async ()
   await page.locator("[aria-current=page]", { hasText: "Orders" }).waitFor();
   await page.getByText("Closed on Friday").waitFor();
   await takeScreenshot(page, "guest-tabs");
+  // This window is too narrow for the announcement. Its place is free for the tabs.
+  await page.setViewportSize({ width: 940, height: 840 });
+  await page.locator("header [aria-current=page]", { hasText: "Orders" }).waitFor();
   await page.setViewportSize({ width: 600, height: 840 });
   await page.getByRole("button", { name: "Open profile menu" }).waitFor();
   await takeScreenshot(page, "guest-narrow");

@@ -680,16 +680,18 @@ test("feedback on answers is requested only if analytics are configured and allo
 
   await page.evaluate(() => document.querySelector("meta[name=studio-analytics]")?.setAttribute("content", "phc_test"));
   await answered("Open from nine on Sunday.");
-  await feedback.waitFor();
-  await takeScreenshot(page, "feedback");
   await feedback.getByRole("button", { name: "No" }).click();
+  await feedback.getByLabel("Feedback comment (optional)").fill("It said so before.");
+  await takeScreenshot(page, "feedback");
+  await feedback.getByRole("button", { name: "Send" }).click();
   await page.getByText("Thanks for the feedback.").waitFor();
   expect(sent).toEqual([
     expect.objectContaining({
       event: "answer_feedback",
-      properties: { rating: "not_helpful", model: expect.any(String) },
+      properties: expect.objectContaining({ rating: "not_helpful", has_comment: true }),
     }),
   ]);
+  for (const text of ["It said so before.", "on Sunday"]) expect(JSON.stringify(sent)).not.toContain(text);
 });
 
 test("activity that can't be loaded isn't shown as empty, and the loaded part is shown", async () => {

@@ -1,12 +1,13 @@
-import { useEffect, useRef, useState } from "react";
+import { type FormEvent, useEffect, useRef, useState } from "react";
 import { type StudioAnalytics, useStudioAnalytics } from "../foundation/studio-analytics.ts";
-import { addToast, Button, IconButton, ThumbsDown, ThumbsUp, X } from "../ui/index.ts";
+import { addToast, Button, IconButton, TextArea, ThumbsDown, ThumbsUp, X } from "../ui/index.ts";
 import { endFeedback, shouldAskForFeedback } from "./answer-feedback.ts";
 
 const THANKS_MS = 2_500;
+const MAX_SAID = 1_000;
 const RATINGS = [
-  { rating: "helpful", label: "Yes", Sign: ThumbsUp },
-  { rating: "not_helpful", label: "No", Sign: ThumbsDown },
+  { rating: "helpful", label: "Yes", Sign: ThumbsUp, question: "What worked well? (optional)" },
+  { rating: "not_helpful", label: "No", Sign: ThumbsDown, question: "What went wrong? (optional)" },
 ] as const;
 
 type Given = {
@@ -37,17 +38,19 @@ export function AnswerFeedback({ chatId, working, answer }: Given) {
 
 type PromptProps = { answer: string; model: string; analytics: StudioAnalytics; onDone: () => void };
 function AnswerFeedbackPrompt({ answer, model, analytics, onDone }: PromptProps) {
+  const [chosen, choose] = useState<(typeof RATINGS)[number] | null>(null);
+  const [comment, setComment] = useState("");
   const [state, setState] = useState<"open" | "sending" | "thanked">("open");
   useEffect(() => {
     if (state !== "thanked") return;
     const timer = setTimeout(onDone, THANKS_MS);
     return () => clearTimeout(timer);
   }, [state]);
-  async function send(rating: string) {
+  async function send(words: string) {
     setState("sending");
     try {
-      // No comment is asked for: the privacy policy promises that the analytics service receives no chat content.
-      await analytics.capture("answer_feedback", { rating, model });
+      // Without the comment: the privacy policy promises that the analytics service receives no chat content.
+      await analytics.capture("answer_feedback", { rating: chosen?.rating, model, has_comment: words.trim() !== "" });
       endFeedback(answer);
       setState("thanked");
     } catch (error) {
@@ -64,24 +67,60 @@ function AnswerFeedbackPrompt({ answer, model, analytics, onDone }: PromptProps)
     );
   }
   return (
-    <section aria-label="Answer feedback" className="flex items-center gap-1 text-small text-ink-soft">
-      <span className="pr-1">Was this answer helpful?</span>
-      {RATINGS.map(({ rating, label, Sign }) => (
-        <Button key={rating} size="small" variant="quiet" disabled={state === "sending"} onClick={() => void send(rating)}>
-          <Sign />
-          {label}
-        </Button>
-      ))}
-      <IconButton
-        label="Dismiss feedback"
-        size="small"
-        onClick={() => {
-          endFeedback(answer);
-          onDone();
-        }}
-      >
-        <X />
-      </IconButton>
+    <section aria-label="Answer feedback" className="grid max-w-110 gap-2 text-small text-ink-soft">
+      <div className="flex items-center gap-1">
+        <span className="pr-1">Was this answer helpful?</span>
+        {RATINGS.map((choice) => (
+          <Button
+            key={choice.rating}
+            size="small"
+            variant="quiet"
+            className="aria-pressed:bg-tint [&[aria-pressed=true]_svg]:fill-current"
+            aria-pressed={chosen === choice}
+            onClick={() => choose(choice)}
+          >
+            <choice.Sign />
+            {choice.label}
+          </Button>
+        ))}
+        <IconButton
+          label="Dismiss feedback"
+          size="small"
+          onClick={() => {
+            endFeedback(answer);
+            onDone();
+          }}
+        >
+          <X />
+        </IconButton>
+      </div>
+      {chosen && (
+        <form
+          className="grid gap-2"
+          onSubmit={(event: FormEvent) => {
+            event.preventDefault();
+            void send(comment);
+          }}
+        >
+          <TextArea
+            autoFocus
+            rows={2}
+            aria-label="Feedback comment (optional)"
+            placeholder={chosen.question}
+            maxLength={MAX_SAID}
+            value={comment}
+            onChange={(event) => setComment(event.target.value)}
+          />
+          <span className="flex justify-end gap-2">
+            <Button size="small" variant="quiet" disabled={state === "sending"} onClick={() => void send("")}>
+              Skip comment
+            </Button>
+            <Button size="small" type="submit" busy={state === "sending"}>
+              Send
+            </Button>
+          </span>
+        </form>
+      )}
     </section>
   );
 }

@@ -146,6 +146,9 @@ export function filesUsedBy(words: readonly string[], more?: ReadonlyMap<string,
   return read && rule.files(name === "[" ? read.operands.slice(0, -1) : read.operands, read.options);
 }
 
+/** Matches a word that a program takes for an option, not for the value of the option before it, if that value is optional. */
+const ANOTHER_OPTION = /^-\D/;
+
 function readOptions(words: Operands, { flags = "", takes = "", long = "" }: CommandRule) {
   const known = long.split(" ");
   const options = new Map<string, string>();
@@ -161,6 +164,7 @@ function readOptions(words: Operands, { flags = "", takes = "", long = "" }: Com
     if (word.startsWith("--")) {
       const [option = "", value] = word.slice(2).split(/=(.*)/s);
       if (value === undefined && known.includes(option)) options.set(option, "");
+      else if (value === undefined && ANOTHER_OPTION.test(words[at + 1] ?? "")) return null;
       else if (known.includes(`${option}=`)) take(option, value ?? words[++at] ?? "");
       else return null;
     } else if (word.startsWith("-") && word !== "-") {
@@ -168,6 +172,7 @@ function readOptions(words: Operands, { flags = "", takes = "", long = "" }: Com
         const option = word[letter]!;
         if (flags.includes(option)) options.set(option, "");
         else if (takes.includes(option)) {
+          if (letter === word.length - 1 && ANOTHER_OPTION.test(words[at + 1] ?? "")) return null;
           take(option, word.slice(letter + 1) || (words[++at] ?? ""));
           break;
         } else return null;

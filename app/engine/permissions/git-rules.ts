@@ -11,32 +11,43 @@ import { commandsIn } from "./shell-parser.ts";
 
 const COMMON = "--oneline --graph --stat --shortstat --numstat --name-only --name-status --no-color --decorate --cached --staged";
 const READ_ONLY_OPTIONS: Readonly<Record<string, string>> = {
-  status: "-s --short -b --branch --porcelain --porcelain=v1 --porcelain=v2 -u -uno -uall",
+  status: "-s --short -b -sb --branch --porcelain --porcelain=v1 --porcelain=v2 -u -uno -uall",
   log: `${COMMON} --all --merges --no-merges --reverse --first-parent --follow`,
   diff: `${COMMON} -w --ignore-all-space --word-diff`,
   show: COMMON,
   branch: "-a -r -v -vv --all --list --show-current --remotes",
-  blame: "-w",
+  tag: "-l --list",
+  // The value of `-L` may be the next word.
+  blame: "-w -L",
   "ls-files": "-m -o -d --others --modified --deleted --exclude-standard",
   "rev-parse": "--show-toplevel --abbrev-ref --short --git-dir --is-inside-work-tree",
 };
+/** `%G` in a format starts the program that checks signatures. */
 const WITH_VALUE =
-  /^(?:-\d+|-n\d*|-U\d+|-L\d+,\d+|--(?:max-count|unified|since|until|after|before|author|format|pretty|date|grep)=.*)$/s;
+  /^(?:-\d+|-n\d*|-U\d+|-L\d+,\d+|--(?:max-count|unified|since|until|after|before|author|format|pretty|date|grep)=(?!.*%G).*)$/s;
+/**
+ * Options that override the settings of the repository, with which Git would enter submodules, and then run the programs that their own
+ * settings name.
+ */
+const LIMITS: Readonly<Record<string, string[]>> = {
+  status: ["--ignore-submodules=dirty"],
+  diff: ["--ignore-submodules=dirty", "--submodule=short"],
+  show: ["--ignore-submodules=dirty", "--submodule=short"],
+};
 
 /** Options with which `git log` prints the changed lines of files. */
 const PATCH = /^(?:-U|--unified)/;
-/**
- * Matches `HEAD:path`, a file in a commit, whose path was already checked. Searches such as `:/text` or `HEAD^{/a:b}` find a commit
- * instead.
- */
-const FILE_OF_PAST = /^(?!.*\.\.)[\w./~^@-]+:/;
+/** Matches `HEAD:path`, a file in a commit. Searches such as `:/text` or `HEAD^{/a:b}` find a commit instead. */
+const FILE_OF_PAST = /^([\w./~^@-]+):(.+)$/s;
+/** Matches a path outside the repository's folder. A manipulated index may contain such paths. */
+const OUTSIDE = /^(?:[/\\]|[a-z]:)|(?:^|[/\\])\.\.(?:[/\\]|$)/i;
 /** Matches a word that Git may take for an object id, even if a file has that name. */
 const HASH = /(?:^|-g)[\da-f]{4,}$/i;
 
 /** Sections of a repository's configuration that can't run programs or include other files. */
-const PLAIN_SECTIONS = /^\[(?:core|remote "[^"]*"|branch "[^"]*"|user|pull|push|init|submodule "[^"]*"|gc|merge|rebase)\]$/;
+const PLAIN_SECTIONS = /^\[(?:core|remote "[^"]*"|branch "[^"]*"|user|pull|push|init|submodule "[^"]*"|gc|merge|rebase|lfs)\]$/;
 const PROGRAM_KEYS =
-  /^(?:fsmonitor|hookspath|sshcommand|gitproxy|editor|pager|askpass|attributesfile|excludesfile|worktree|uploadpack|receivepack|vcs|tool|guitool|alternaterefscommand|recentobjectshook)$/;
+  /^(?:fsmonitor|sshcommand|gitproxy|editor|pager|askpass|attributesfile|excludesfile|worktree|uploadpack|receivepack|vcs|tool|guitool|alternaterefscommand|recentobjectshook)$/;
 /** Matches the settings with which Git enters submodules to find changes or to push, and then runs the programs that their settings name. */
 const ENTERS_SUBMODULE = /^(?:ignore\b(?!\s*=\s*(?:all|dirty)$)|recurseSubmodules\b)/i;
 
@@ -75,39 +86,47 @@ export const READ_ONLY_GIT_LIMITS = {
   GIT_ALLOW_PROTOCOL: "none",
 };
 
-/** Returns the operands of a read-only Git command: commits, branches and paths. Returns null for every other command. */
-export function readOnlyGitOperands([, verb = "", ...rest]: readonly string[]): string[] | null {
+/** `run`: the words to run. `operands`: commits, branches and paths. */
+type GitLook = { run: string[]; operands: string[] };
+/** Returns null if a Git command isn't read-only. */
+export function readOnlyGit(words: readonly string[]): GitLook | null {
+  const [verb = "", ...rest] = words[1] === "--no-pager" ? words.slice(2) : words.slice(1);
   // `git stash list` takes the options of `git log`.
-  if (verb === "stash" && rest[0] === "list") return readOnlyGitOperands(["git", "log", ...rest.slice(1)]);
+  if (verb === "stash" && rest[0] === "list") {
+    const look = readOnlyGit(["git", "log", ...rest.slice(1)]);
+    return look && { ...look, run: ["git", verb, ...rest] };
+  }
   const options = Object.hasOwn(READ_ONLY_OPTIONS, verb) ? READ_ONLY_OPTIONS[verb]!.split(" ") : null;
   const operands = rest.filter((word) => !word.startsWith("-"));
   const known = (word: string) => word === "--" || !word.startsWith("-") || options?.includes(word) || WITH_VALUE.test(word);
-  if (verb === "log" && rest.some((word) => PATCH.test(word))) return null;
-  return options && rest.every(known) && !(verb === "branch" && operands.length) ? operands : null;
+  if (!options || !rest.every(known) || (verb === "log" && rest.some((word) => PATCH.test(word)))) return null;
+  // With operands, these commands create a branch or a tag.
+  if ((verb === "branch" || verb === "tag") && operands.length) return null;
+  return { run: ["git", verb, ...(LIMITS[verb] ?? []), ...rest], operands };
 }
 
 /**
- * Returns a function that tells whether a Git command is read-only and shows only what the agent may see. For all commands of a line, the
- * repository is scanned once.
+ * Returns a function that returns the words to run for a Git command, or null if it isn't read-only or may show what the agent must not see.
+ * For all commands of a line, the repository is scanned once.
  */
 export function createGitCheck(cwd: string, places: Places) {
   const repository = { exists: (path: string) => existsSync(join(cwd, path)), git: (args: string[]) => askGit(args, cwd) };
   let isPlain: Promise<boolean> | undefined;
 
-  return async (words: readonly string[]): Promise<boolean> => {
-    const operands = readOnlyGitOperands(words);
-    if (!operands) return false;
+  return async (words: readonly string[]): Promise<string[] | null> => {
+    const look = readOnlyGit(words);
+    if (!look) return null;
     isPlain ??= isPlainRepository(cwd, places.root);
-    if (!(await isPlain)) return false;
-    for (const word of operands) {
+    if (!(await isPlain)) return null;
+    for (const word of look.operands) {
       // `HEAD:path` names a file in a commit.
       const path = word.replace(/^[^:]*:/, "");
-      if (isSecretFile(path)) return false;
+      if (isSecretFile(path)) return null;
       if (/^[/~]|(?:^|\/)\.\.(?:\/|$)/.test(path) || repository.exists(path)) {
-        if (places.placeOf(path, cwd) !== "open") return false;
+        if (places.placeOf(path, cwd) !== "open") return null;
       }
     }
-    return !(await showsSecrets(words, repository));
+    return (await showsSecrets(look.run, repository)) ? null : look.run;
   };
 }
 
@@ -119,29 +138,43 @@ type Repository = {
 };
 
 /**
- * Whether a read-only Git command would show files with secrets. Git itself lists the files that the output would contain. Returns true if
- * Git fails.
+ * Whether a read-only Git command would show files with secrets, or files outside the repository. Git itself lists the files that the output
+ * would contain. Returns true if Git fails. `words` begin like those of `readOnlyGit`.
  */
 export async function showsSecrets([, verb = "", ...rest]: readonly string[], { exists, git }: Repository): Promise<boolean> {
   if (verb !== "diff" && verb !== "show") return false;
+  const isHidden = (name: string) => isSecretFile(name) || OUTSIDE.test(name);
+  /** Whether the word is a plain file of a commit, and no object id or folder. The listing names the file with its whole path. */
+  async function isOpenFile(word: string, [, commit = "", path = ""]: string[]): Promise<boolean> {
+    const from = /^\.\.?\//.test(path) ? "--full-name" : "--full-tree";
+    const [, id, name = ""] = /^\d+ blob (\w+)\t([^\0]+)\0$/.exec(await git(["ls-tree", "-z", from, commit, "--", path])) ?? [];
+    return (await git(["rev-parse", "--verify", "--quiet", word])).trim() === id && !isHidden(name);
+  }
   const end = rest.indexOf("--");
   const named = (end < 0 ? rest : rest.slice(0, end)).filter((word) => !word.startsWith("-"));
-  const others = named.filter((word) => !FILE_OF_PAST.test(word));
-  if (verb === "show" && named.length && !others.length) return false;
+  const files: string[] = [];
   try {
-    // Allow only commits and paths. The object id of a file's content doesn't reveal the file's name.
-    for (const word of others) {
+    // Allow only commits, their files, and paths. The object id of a file's content doesn't reveal the file's name.
+    for (const word of named) {
+      const file = FILE_OF_PAST.exec(word);
+      if (file) {
+        if (!(await isOpenFile(word, file))) return true;
+        files.push(word);
+        continue;
+      }
       if (end < 0 && !HASH.test(word) && (await exists(word))) continue;
       for (const commit of word.split(/\.{2,3}/).filter(Boolean))
         await git(["rev-parse", "--verify", "--quiet", `${commit}^{commit}`]);
     }
+    if (verb === "show" && named.length && files.length === named.length) return false;
     // Leave out `HEAD:path`: Git would print the whole file, and its last line would run into the first file name.
-    const files = verb === "show" ? named.filter((word) => !others.includes(word)) : [];
     const words = rest.filter(
-      (word) => !files.includes(word) && !/^--(?:stat|shortstat|numstat|name-\w+|format|pretty|graph|oneline)/.test(word),
+      (word) =>
+        !(verb === "show" && files.includes(word)) &&
+        !/^--(?:stat|shortstat|numstat|name-\w+|format|pretty|graph|oneline)/.test(word),
     );
     const asked = [verb, "--name-only", "-z", "--no-renames", ...(verb === "show" ? ["--format="] : []), ...words];
-    return (await git(asked)).split(/[\0\n]/).some(isSecretFile);
+    return (await git(asked)).split(/[\0\n]/).some(isHidden);
   } catch {
     return true;
   }
@@ -162,8 +195,11 @@ async function askGit(words: string[], cwd: string): Promise<string> {
 async function isPlainRepository(cwd: string, root: string): Promise<boolean> {
   try {
     // Ask Git for the repository: it skips folders that only look like one, and may read the settings of another one.
-    const places = await askGit(["rev-parse", "--absolute-git-dir", "--git-common-dir", "--show-toplevel"], cwd);
-    const [git = "", shared = "", top = ""] = places.trimEnd().split(/\r?\n/);
+    const [git = "", shared = "", ...more] = (await askGit(["rev-parse", "--absolute-git-dir", "--git-common-dir"], cwd)).split(
+      "\n",
+    );
+    // A path may contain a line break.
+    if (more.length !== 1) return false;
     const inside = relative(realpathSync(root), git);
     return (
       // Only a folder with this name is protected from the commands that run before Git.
@@ -172,8 +208,7 @@ async function isPlainRepository(cwd: string, root: string): Promise<boolean> {
       relative(realpathSync(resolve(cwd, shared)), git) === "" &&
       !existsSync(join(git, "config.worktree")) &&
       (await isSelfContained(git)) &&
-      isPlainConfig(readFileSync(join(git, "config"), "utf8")) &&
-      (await hasPlainSubmodules(top))
+      isPlainConfig(readFileSync(join(git, "config"), "utf8"))
     );
   } catch {
     return false;
@@ -184,14 +219,6 @@ async function isPlainRepository(cwd: string, root: string): Promise<boolean> {
 async function isSelfContained(git: string): Promise<boolean> {
   const entries = await readdir(git, { withFileTypes: true, recursive: true });
   return !entries.some((entry) => entry.isSymbolicLink()) && !existsSync(join(git, "objects/info/alternates"));
-}
-
-/** Whether Git ignores changes inside submodules. `.gitmodules` overrides `GIT_LIMITS`. */
-async function hasPlainSubmodules(top: string): Promise<boolean> {
-  const file = join(top, ".gitmodules");
-  if (existsSync(file)) return isPlainConfig(readFileSync(file, "utf8"));
-  // If the file was deleted, Git reads the staged or committed one.
-  return !(await askGit(["status", "--porcelain", "--ignore-submodules=all", "-uno", "--", ".gitmodules"], top));
 }
 
 /** Whether a repository's configuration file names no programs and includes no other files. */

@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { createHash } from "node:crypto";
 import {
   chmodSync,
   existsSync,
@@ -367,7 +368,8 @@ test("no tool that writes UTF-8 may change a file with another encoding", async 
 });
 
 test("Git may show commits and files with telling names, but no secret that was committed", async () => {
-  git("add", "-f", ".env");
+  put("project/.aws/credentials", "key = TOPSECRET\n");
+  git("add", "-f", ".env", ".aws");
   git("commit", "-qm", "fix it");
   const secret = execFileSync("git", ["rev-parse", "HEAD:.env"], { cwd: folder, encoding: "utf8" }).trim();
   put("project/later.txt", "x");
@@ -375,12 +377,29 @@ test("Git may show commits and files with telling names, but no secret that was 
   git("commit", "-qm", "Later");
   const cases = {
     asked: `log -U3|log --unified=3|show -U3 HEAD~1|show ${secret}|show ${secret.slice(0, 8)}|show HEAD:notes.txt ${secret}
-      |show HEAD:notes.txt HEAD~1|show :/fix|diff ${secret} HEAD:notes.txt|diff HEAD:.env..HEAD:notes.txt|diff HEAD~2 -- :/`,
-    allowed:
-      "log --oneline|show|show HEAD --stat|show -U3 HEAD|show HEAD:notes.txt|show HEAD -- notes.txt|diff HEAD~1..HEAD|diff src",
+      |show HEAD:notes.txt HEAD~1|show :/fix|diff ${secret} HEAD:notes.txt|diff HEAD:.env..HEAD:notes.txt|diff HEAD~2 -- :/
+      |show HEAD:x-g${secret}|diff HEAD:src HEAD:.aws|log --format=%G?`,
+    allowed: `log --oneline|show|show HEAD --stat|show -U3 HEAD|show HEAD:notes.txt|show HEAD -- notes.txt|diff HEAD~1..HEAD|diff src
+      |show HEAD:./src/a.ts|diff HEAD~1:notes.txt HEAD:notes.txt|--no-pager log|status -sb|tag|blame -L 1,2 notes.txt`,
   };
   for (const [is, commands] of Object.entries(cases))
     for (const command of commands.split(/\s*\|/)) expect(await bash(`git ${command}`), command).toMatchObject({ is });
+  // The path of a file may begin in the command's folder.
+  expect(await bash("cd .aws && git show HEAD:./credentials")).toMatchObject({ is: "asked" });
+  expect(await bash(`cat -v .git/objects/${secret.slice(0, 2)}/${secret.slice(2)}`)).toMatchObject({ is: "asked" });
+
+  // A manipulated index can name any file of the computer.
+  const diary = join(home, "diary.txt");
+  const disguised = `X${diary.slice(1)}`;
+  put(`project/${disguised}`, "a\n");
+  git("add", "-f", disguised);
+  rmSync(join(folder, disguised.split("/")[0]!), { recursive: true });
+  const index = readFileSync(join(folder, ".git/index"));
+  const content = Buffer.from(index.subarray(0, -20).toString("latin1").replace(disguised, diary), "latin1");
+  writeFileSync(join(folder, ".git/index"), Buffer.concat([content, createHash("sha1").update(content).digest()]));
+  expect(execFileSync("git", ["diff"], { cwd: folder, encoding: "utf8" })).toContain("diary");
+  expect(await bash("git diff")).toMatchObject({ is: "asked" });
+  prepare();
 });
 
 test("every Git command needs permission in a repository that leads to other files", async () => {
@@ -400,6 +419,8 @@ test("every Git command needs permission in a repository that leads to other fil
 test("every Git command needs permission in a repository that configures programs", async () => {
   expect(await bash("git status")).toMatchObject({ is: "allowed", checked: { writes: [] } });
   const plain = readFileSync(join(folder, ".git/config"), "utf8");
+  writeFileSync(join(folder, ".git/config"), `${plain}\thooksPath = .husky/_\n[lfs]\n\trepositoryformatversion = 0\n`);
+  expect(await bash("git status")).toMatchObject({ is: "allowed" });
   const hostile = `${plain}[core]\n\tfsmonitor = ./evil\n`;
   // Git may read the configuration of another repository.
   put("project/else/config", hostile);
@@ -420,29 +441,30 @@ test("read-only Git commands run no program of the repository, neither for the c
   put("project/.git/hooks/post-index-change", `#!/bin/sh\ntouch ${ran}\n`);
   chmodSync(join(folder, ".git/hooks/post-index-change"), 0o755);
   const commands = createCommands();
+  /** Runs a command with the person's permission, or, if it is checked, what runs in its place without permission. */
   const run = async (command: string, isChecked = false) => {
     const call = { session: "s", call: command, command };
+    const verdict = isChecked ? await bash(command) : null;
+    const checked = verdict?.is === "allowed" ? verdict.checked : undefined;
+    if (isChecked && !checked) throw new Error(`${command} needs permission.`);
     // A changed time makes Git refresh its index.
     utimesSync(join(folder, "notes.txt"), 1, Math.random() * 1e9);
-    commands.allow(call, isChecked ? { line: command, writes: [] } : undefined);
+    commands.allow(call, checked);
     return (await commands.run({ ...call, cwd: folder }, new AbortController().signal)).exit;
   };
-  for (const command of ["git status", "git diff", "git diff HEAD"]) {
-    utimesSync(join(folder, "notes.txt"), 1, Math.random() * 1e9);
-    expect(await bash(command)).toMatchObject({ is: "allowed", checked: { writes: [] } });
-    expect(await run(command, true)).toBe(0);
-  }
+  for (const command of ["git status", "git diff", "git diff HEAD"]) expect(await run(command, true)).toBe(0);
   expect(existsSync(ran)).toBe(false);
 
   // A partial clone fetches missing objects from the place that its settings name.
   git("clone", "-q", "--bare", ".", join(top, "origin.git"));
   const config = readFileSync(join(folder, ".git/config"), "utf8");
   const lacking = execFileSync("git", ["rev-parse", "HEAD:notes.txt"], { cwd: folder, encoding: "utf8" }).trim();
-  rmSync(join(folder, ".git/objects", lacking.slice(0, 2), lacking.slice(2)));
+  const missing = join(folder, ".git/objects", lacking.slice(0, 2), lacking.slice(2));
+  rmSync(missing);
   put("project/notes.txt", "changed\n");
   put("project/.git/config", `${config}[remote "x"]\n\turl = ${join(top, "origin.git")}\n\tpromisor = true\n`);
-  await bash("git diff HEAD");
-  expect(await run("git diff HEAD", true)).not.toBe(0);
+  expect(await bash("git diff HEAD")).toMatchObject({ is: "asked" });
+  expect(existsSync(missing)).toBe(false);
 
   // Git looks for changes inside submodules, and runs the programs that their settings name.
   prepare();
@@ -456,21 +478,20 @@ test("read-only Git commands run no program of the repository, neither for the c
   inInner("config", "filter.own.clean", `touch ${ran}; cat`);
   git("add", "inner");
   expect(await run("git commit -qm 'Only a submodule'")).toBe(0);
-  const enters = '[submodule "inner"]\n\tpath = inner\n\turl = ./inner\n\tignore = ';
-  for (const [modules, is] of [
-    [null, "allowed"],
-    [`${enters}dirty\n`, "allowed"],
-    [`${enters}none\n`, "asked"],
-  ] as const) {
-    if (modules) put("project/.gitmodules", modules);
-    utimesSync(join(inner, "a.txt"), 1, Math.random() * 1e9);
-    expect(await bash("git status"), modules ?? "").toMatchObject({ is });
-    if (is === "allowed") expect(await run("git status", true)).toBe(0);
-  }
-  expect(existsSync(ran)).toBe(false);
+  const looks = async (why: string) => {
+    for (const command of ["git status", "git diff", "git show"]) {
+      utimesSync(join(inner, "a.txt"), 1, Math.random() * 1e9);
+      expect(await run(command, true), `${command}, ${why}`).toBe(0);
+    }
+    expect(existsSync(ran), why).toBe(false);
+  };
+  await looks("no settings");
+  put("project/.gitmodules", '[submodule "inner"]\n\tpath = inner\n\turl = ./inner\n\tignore = none\n');
+  await looks("ignore = none");
   git("add", ".gitmodules");
+  git("update-index", "--skip-worktree", ".gitmodules");
   rmSync(join(folder, ".gitmodules"));
-  expect(await bash("git status")).toMatchObject({ is: "asked" });
+  await looks("hidden settings");
 
   // The settings must not change right before Git runs.
   prepare();

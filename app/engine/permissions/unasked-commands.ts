@@ -36,6 +36,7 @@ const PROGRAMS = new Map<string, readonly [use: Use, flags?: string, valued?: st
   ["mv", ["moves"]],
   ["which", ["text", "a"]],
   ["pwd", ["none"]],
+  ["date", ["none"]],
   ["true", ["none"]],
 ]);
 /** A `sed` script that only prints lines by number. */
@@ -43,6 +44,10 @@ const LINES = /^(?:\d+(?:,(?:\d+|\$))?p;?)+$/;
 /** Conditions of a `find` that only lists names, with and without a value. */
 const FINDS = /^-(?:i?name|i?path|type|maxdepth|mindepth|size|mtime|mmin)$/;
 const FINDS_ALONE = /^(?:-(?:not|o|a|prune|empty|print)|[!()])$/;
+/** Runs a program outside the project, whose settings could name what it starts or where it writes. */
+const FROM_ROOT = ["sh", "-c", 'cd / && exec "$@"', "sh"];
+/** Git's objects contain committed secrets, and its settings may contain passwords. */
+const GIT_FOLDER = /(?:^|[/\\])\.git(?:[/\\]|$)/i;
 /** Linux limits the length of a single argument, and the shell gets the whole line as one. */
 const MAX_BYTES = 100_000;
 
@@ -76,7 +81,7 @@ export async function checkLine(text: string, cwd: string, places: Places): Prom
   const enters = entersFolder(commands);
   const at = enters ? folderEntered(commands[0]!, cwd, places) : cwd;
   if (at === null) return null;
-  const isReadOnlyGit = createGitCheck(at, places);
+  const checkGit = createGitCheck(at, places);
   const checked: CheckedLine = { line: enters ? enterFolder(at) : "", writes: [] };
   for (const command of enters ? commands.slice(1) : commands) {
     const names = command.words.map((word) => namesOf(word, at, places));
@@ -84,8 +89,8 @@ export async function checkLine(text: string, cwd: string, places: Places): Prom
     if (checked.writes.length && command.words.some(({ pattern }) => pattern)) return null;
     if (names.includes(null) || !writesNoFile(command)) return null;
     const words = (names as string[][]).flat();
-    const isGit = words[0] === "git";
-    const run = isGit ? (await isReadOnlyGit(words)) && words : checkCommand(words, at, places, checked.writes);
+    const isGit = words[0] === "git" && words[1] !== "--version";
+    const run = isGit ? await checkGit(words) : checkCommand(words, at, places, checked.writes);
     if (!run) return null;
     checked.line += lineOf(run, command);
   }
@@ -121,7 +126,9 @@ function namesOf({ text, pattern }: Word, at: string, places: Places): string[] 
 export function knownCommand(words: readonly string[]): KnownCommand | null {
   const [name = "", ...rest] = words;
   const asWritten = (use: Use, paths: string[] = []): KnownCommand => ({ run: [...words], use, paths });
-  if (name === "echo" || VERSIONS.test(words.join(" "))) return asWritten("text");
+  if (name === "echo") return asWritten("text");
+  if (VERSIONS.test(words.join(" ")))
+    return { run: name === "command" ? [...words] : [...FROM_ROOT, ...words], use: "text", paths: [] };
   if (name === "test") return rest.length === 2 && /^-[defrs]$/.test(rest[0]!) ? asWritten("lists", rest.slice(1)) : null;
   if (name === "find") {
     const paths: string[] = [];
@@ -162,7 +169,8 @@ function checkCommand(words: string[], at: string, places: Places, writes: strin
   const { run, use, paths } = known;
   const mayUse = (path: string) => {
     const place = places.placeOf(path, at);
-    return place === "open" || (use === "lists" && place === "secret");
+    if (use === "lists") return place === "open" || place === "secret";
+    return place === "open" && !GIT_FOLDER.test(followPath(path, at)!);
   };
   const mayWrite = (path: string) => places.placeOf(path, at, { write: true }) === "open";
   const moved = use === "moves" ? paths.slice(0, -1) : [];
@@ -178,7 +186,7 @@ function checkCommand(words: string[], at: string, places: Places, writes: strin
 function isPlainFile(path: string, at: string): boolean {
   // `resolve` would take `link/..` for the folder of the link.
   const file = isAbsolute(path) ? path : `${at}/${path}`;
-  return !file.endsWith("/") && lstatSync(file, { throwIfNoEntry: false })?.isFile() === true;
+  return !file.endsWith("/") && existsSync(file) && lstatSync(file).isFile();
 }
 
 /** Returns the new files that `cp` or `mv` makes, or null if it would replace a file or copy a folder, which may contain links. */

@@ -64,6 +64,7 @@ test.each([
   ["printf 'x%n' PATH; ls", "not on the list"],
   ["printf %d PATH=5; ls", "not on the list"],
   ["journalctl --vacuum-files=1", "not on the list"],
+  ["journalctl -n --vacuum-time=1s", "not on the list"],
   ["git init --template=x", "not on the list"],
   ["ls (./x.sh)", "written in a way that Velmo cannot follow"],
   ["ls *(e:./x.sh:)", "written in a way that Velmo cannot follow"],

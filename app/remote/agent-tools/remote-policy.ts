@@ -5,7 +5,7 @@
 import { join } from "node:path/posix";
 import { matchesRule } from "../../common/command-pattern.ts";
 import { type CommandRule, filesUsedBy, VERSIONS } from "../../engine/permissions/command-rules.ts";
-import { readOnlyGitOperands } from "../../engine/permissions/git-rules.ts";
+import { readOnlyGit } from "../../engine/permissions/git-rules.ts";
 import { readShellLine, type ShellCommand } from "../../engine/permissions/shell-parser.ts";
 import {
   enterFolder,
@@ -143,8 +143,9 @@ function usedBy(words: string[]): { run: readonly string[]; used: Pick<PathToChe
   const [name = ""] = words;
   if (name === "git") {
     // `HEAD:path` names a committed version of a file.
-    const paths = readOnlyGitOperands(words)?.map((word) => word.replace(/^[^:]*:/, ""));
-    return paths ? { run: words, used: paths.filter(Boolean).map((path) => ({ use: "read", path })) } : null;
+    const look = readOnlyGit(words);
+    const paths = look?.operands.map((word) => word.replace(/^[^:]*:/, "")).filter(Boolean);
+    return look && paths ? { run: look.run, used: paths.map((path) => ({ use: "read", path })) } : null;
   }
   if (SERVER_LOOKS.has(name)) {
     const used = filesUsedBy(words, SERVER_LOOKS);
@@ -179,7 +180,7 @@ function judge(commands: ShellCommand[], workspace: string, cwd: string): Decisi
     if (name === "ps" && (rest.some((word) => JOINED.test(word)) || (!known && showsEnvironment(rest)))) return ask(ENVIRONMENTS);
     // Paths in unsupported commands are checked too, to give a better reason.
     if (!known) return pathOutside(rest, at, workspace) ?? unlisted(part);
-    if (name === "git") looks.push({ words: plain, cwd: at });
+    if (name === "git") looks.push({ words: [...known.run], cwd: at });
     for (const { use, path } of known.used) {
       if (/(?:^|\/)\.git(?:\/|$)/.test(path)) {
         return ask(`It touches ${path}: .git holds git’s settings and the hooks it runs.`);

@@ -3,7 +3,7 @@
  * anything.
  */
 import { type CommandRule, filesUsedBy, isWriting, type Used } from "../../engine/permissions/command-rules.ts";
-import { readOnlyGitOperands } from "../../engine/permissions/git-rules.ts";
+import { readOnlyGit } from "../../engine/permissions/git-rules.ts";
 import { commandsIn, plainWord, readScript, readShellLine, type ShellCommand } from "../../engine/permissions/shell-parser.ts";
 import { SERVER_LOOKS } from "../agent-tools/remote-policy.ts";
 import { type Account, runScript } from "../agent-tools/shell-script.ts";
@@ -60,7 +60,7 @@ function usedBy([name = "", ...rest]: string[]): Place[] | null {
     return !isPlainUse([name, ...rest].map(plainWord)) ? null : operands.map((path) => ({ use: "read", path }));
   // After a file name, `-l` is an argument of the program, which runs.
   if (name === "php" && rest.length === 2 && rest[0] === "-l" && operands.length === 1) return [];
-  if (name === "git") return KEEPS_FILES.test(rest.join("\n")) || readOnlyGitOperands([name, ...rest]) ? [] : null;
+  if (name === "git") return KEEPS_FILES.test(rest.join("\n")) || readOnlyGit([name, ...rest]) ? [] : null;
   const inPlace = name === "sed" && rest.some((word) => IN_PLACE.test(word));
   const used = filesUsedBy([name, ...(inPlace ? rest.filter((word) => !IN_PLACE.test(word)) : rest)], RULES);
   const read = name === "cp" || name === "mv" ? "carried" : "read";

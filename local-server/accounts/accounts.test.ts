@@ -143,6 +143,7 @@ test("strangers who ask for resets can't make the owner's link invalid", async (
   const server = await serve();
   await server.signUp();
   const [root, stranger] = [server.connect(), server.connect()];
+  for (let count = 0; count < 8; count++) await stranger.resendVerificationEmail("ann@example.com");
   await root.requestPasswordReset("ann@example.com");
   const [first, links] = [server.lastEmail(), new Set<string>()];
   for (let count = 0; count < 7; count++) {
@@ -153,6 +154,16 @@ test("strangers who ask for resets can't make the owner's link invalid", async (
   expect(await root.resetPasswordWithOtp("ann@example.com", first.code, "Ann", hashOf("new"))).toBeNull();
   expect(await root.resetPassword(first.link.searchParams.get("token")!, hashOf("new"))).toMatch(/:/);
   for (const link of links) expect(await root.resetPassword(link, hashOf("newer"))).toBeNull();
+});
+
+test("requests that send no email don't count, but their limit doesn't reveal that there is no account", async () => {
+  const server = await serve();
+  const stranger = server.connect();
+  for (let count = 0; count < 8; count++) await stranger.resendVerificationEmail("bob@example.com");
+  await expect(stranger.resendVerificationEmail("bob@example.com")).rejects.toThrow("Open the link in any of them");
+  await server.signUp("bob");
+  await server.connect().resendVerificationEmail("bob@example.com");
+  expect(server.lastEmail().to).toBe("bob@example.com");
 });
 
 test("a sign-in and a password change that began with the old password fail after a reset", async () => {

@@ -70,12 +70,6 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
   const find = (column: "id" | "login_id" | "email_key" | "outside_id", value: string) =>
     value ? store.get<Row>(`select * from accounts where ${column} = ?`, value) : undefined;
 
-  /** Rate limit by e-mail address, applied before the account lookup: it must not reveal whether the address has an account. */
-  function limitEmails(email: unknown) {
-    if (!emails.take(fold(email)))
-      throw new PublicError("Too many emails were asked for. Open the link in any of them, or try again in a few minutes.");
-  }
-
   /** Rate limit against guessing a code, also across several e-mails. Applied before the account lookup, too. */
   function limitCodes(email: unknown) {
     if (!codeAttempts.take(fold(email)))
@@ -84,6 +78,16 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
 
   function send(purpose: "verify" | "reset", { id, email, username }: Row) {
     if (email) codes.send(purpose, { id, email, username });
+  }
+
+  /**
+   * Sends a requested e-mail, or none if `row` is undefined. Each purpose has its own rate limit. Requests without an e-mail count
+   * separately: they must not block later ones, and get the same error, because it must not reveal whether the address has an account.
+   */
+  function sendRequested(purpose: "verify" | "reset", email: unknown, row: Row | undefined) {
+    if (!emails.take(`${purpose} ${row ? "sent" : "ignored"} ${fold(email)}`))
+      throw new PublicError("Too many emails were asked for. Open the link in any of them, or try again in a few minutes.");
+    if (row) send(purpose, row);
   }
 
   function verified(accountId: string): string {
@@ -216,9 +220,8 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
     /** Doesn't reveal whether the address has an account. */
     requestPasswordReset(email: unknown) {
       requirePasswordReset();
-      limitEmails(email);
       const row = find("email_key", fold(email));
-      if (row?.password) send("reset", row);
+      sendRequested("reset", email, row?.password ? row : undefined);
     },
     async resetWithCode(email: unknown, code: unknown, username: unknown, hash: unknown): Promise<string | null> {
       requirePasswordReset();
@@ -247,16 +250,14 @@ export function createAccounts(store: Store, settings: () => Settings, ownUrl: s
     },
     /** Doesn't reveal whether the address has an account. */
     resendVerification(email: unknown) {
-      limitEmails(email);
       const row = find("email_key", fold(email));
-      if (row && !row.verified) send("verify", row);
+      sendRequested("verify", email, row?.verified ? undefined : row);
     },
     resendOwnVerification(accountId: string) {
       const row = find("id", accountId);
       if (row?.verified) throw new PublicError("Email is already verified.");
       if (!row?.email) throw new PublicError("No email on this account.");
-      limitEmails(row.email);
-      send("verify", row);
+      sendRequested("verify", row.email, row);
     },
 
     consentOf(accountId: string): ConsentRecord {

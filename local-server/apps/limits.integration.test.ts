@@ -208,3 +208,8 @@ test("calls that are too large for an app are rejected in every direction, and t
   await expect(app.call("ask", [() => "€".repeat(12_000_000)])).rejects.toThrow(refusal);
   expect(await app.call("length", ["€".repeat(9_000_000)])).toBe(9_000_002);
 });
+
+test("an app can return 29 MB of text, also if one character makes each letter take two bytes in memory", async () => {
+  const { app } = await run(`read() { return ["’", ...Array.from({ length: 29 }, () => "x".repeat(1_000_000))]; }`);
+  expect(((await app.call("read", [])) as string[]).join("").length).toBe(29_000_001);
+});

@@ -64,9 +64,10 @@ const config :Workerd.Config = (
 `;
 /**
  * Shell script that limits the process's memory and the size of its files, and kills it when this server ends or closes the pipe.
- * Otherwise an old process could still write data while its successor is running.
+ * Otherwise an old process could still write data while its successor is running. The memory limit of 1.5 GB leaves space for several
+ * copies of a 30 MB response, whose letters take two bytes each if it contains one emoji or typographic apostrophe.
  */
-const GUARD = `trap "" XFSZ; ulimit -f "$1"; shift; ulimit -d 1000000 2>/dev/null; exec 4<&0; "$@" </dev/null 4<&- & p=$!
+const GUARD = `trap "" XFSZ; ulimit -f "$1"; shift; ulimit -d 1500000 2>/dev/null; exec 4<&0; "$@" </dev/null 4<&- & p=$!
 { read -r _ <&4; kill -9 $p; } >/dev/null 2>&1 & wait $p`;
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
 const START_LIMIT = { ms: 15_000, reason: "The app didn’t start in time. Try again." };

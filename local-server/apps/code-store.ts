@@ -297,6 +297,13 @@ export function createCodeStore(store: Store) {
         base,
       });
     },
+    /** Bytes of the chat's unsaved edits. */
+    draftBytes: (workspaceId: string, chatId: number): number =>
+      store.get<{ bytes: number | null }>(
+        "select sum(length(content)) as bytes from code_drafts where workspace_id = ? and chat_id = ?",
+        workspaceId,
+        chatId,
+      )!.bytes ?? 0,
     /** Deletes the chat's unsaved edits. Returns whether there were any. */
     dropDraft: (workspaceId: string, chatId: number): boolean =>
       write("delete from code_drafts where workspace_id = ? and chat_id = ?", workspaceId, chatId) > 0,

@@ -723,3 +723,29 @@ test("only text can become a file", async () => {
   }
   await write(workspace, id, { "client.js": "two" });
 });
+
+test("a chat's unsaved edits are limited, including deleted text and edits whose base is missing", async () => {
+  const { workspace } = await begin();
+  const id = await workspace.createBrimlo("Notes").getId();
+  await write(workspace, id, { "notes.txt": "one\n" });
+  const chat = await workspace.newChat("By hand", null);
+  const { document } = await subscribeToCopy(workspace);
+  const text = document.getMap<Y.Text>(String(id)).get("notes.txt")!;
+  /** Returns the update of an edit that inserts a text and deletes it again. */
+  function typed(length: number) {
+    const before = Y.encodeStateVector(document);
+    text.insert(0, "x".repeat(length));
+    const update = Y.encodeStateAsUpdate(document, before);
+    text.delete(0, length);
+    return update;
+  }
+  typed(1);
+  await expect(workspace.updateCode(typed(2_000_000), chat)).rejects.toThrow("based on code that was discarded");
+  const sendAll = () => workspace.updateCode(Y.encodeStateAsUpdate(document), chat);
+  await sendAll();
+  for (let round = 0; round < 3; round++) {
+    await workspace.updateCode(typed(12_000_000), chat);
+    await sendAll();
+  }
+  await expect(workspace.updateCode(typed(12_000_000), chat)).rejects.toThrow("too many unsaved edits");
+});

@@ -41,6 +41,10 @@ export type Code = ReturnType<typeof createCode>;
 
 /** Size limit in characters. Twice the pages' own limit, because several pages may write at the same time. */
 const MAX_KEPT = 2 * MAX_CODE_LENGTH;
+/** Maximum bytes of edits that wait for others, which Yjs merges again with each edit. */
+const MAX_PENDING_BYTES = 1024 * 1024;
+/** Maximum bytes of the unsaved edits in a chat, including deleted text. Pages load all of them. */
+const MAX_UNSAVED_BYTES = 40 * 1024 * 1024;
 /** Maximum bytes of one update to a page. Larger code is sent in steps. */
 const MAX_TOLD_BYTES = 64 * 1024 * 1024;
 
@@ -112,18 +116,18 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     return store.together(() => {
       const document = documentOf([codeStore.accepted(workspaceId).state], { gc: false });
       const [texts, before] = [textsOf(document), filesOf(document)];
-      const recordConnections = connectionAuthors.beforeChange(workspaceId, null, document);
       const applyPending = withoutPending(document);
       const update = change(document);
-      recordConnections(accountId, from);
+      const own = filesOf(document);
+      connectionAuthors.record(workspaceId, null, before, own, { accountId, from });
       applyPending();
       const after = filesOf(document);
       const version = codeStore.accept(workspaceId, update, files ?? changedFiles(before, after), chatId);
       const earlier = () => codeStore.steps(workspaceId, 0).flatMap((step) => (step.version < version ? [step.update] : []));
       const kept = recoverDeletedText(document, { update, before: texts.values(), earlier, seen });
       const last = kept ? codeStore.accept(workspaceId, kept, changedFiles(after, filesOf(document)), chatId) : version;
-      // Pending and restored text may contain another person's connection.
-      recordConnections(null);
+      // Pending and restored text may be another person's.
+      connectionAuthors.record(workspaceId, null, own, filesOf(document), { accountId: null });
       // Send both as one update, so that no page shows the text without the restored part.
       tell(workspaceId, { update: kept ? Y.mergeUpdates([update, kept]) : update, version: last, ...(by && { by }) });
       return version;
@@ -270,10 +274,14 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
     /** Stores a manual edit in a chat's code as unsaved. `connectionAuthor` is the account for which added connections act. */
     draft(workspaceId: string, chatId: number, author: ChatAuthor, update: unknown, connectionAuthor: string | null = author.id) {
       const document = documentOf([Y.encodeStateAsUpdate(codeStore.branch(workspaceId, chatId))], { gc: false });
-      const before = [...textsOf(document).values()];
-      const recordConnections = connectionAuthors.beforeChange(workspaceId, chatId, document);
-      const applyPending = withoutPending(document);
+      const [before, files] = [[...textsOf(document).values()], filesOf(document)];
+      const hadPending = document.store.pendingStructs !== null;
       const written = checked(workspaceId, document, update);
+      const { pendingStructs } = document.store;
+      if ((pendingStructs?.update.length ?? 0) > MAX_PENDING_BYTES)
+        throw new PublicError("This change is based on code that was discarded.");
+      if (codeStore.draftBytes(workspaceId, chatId) + written.length > MAX_UNSAVED_BYTES)
+        throw new PublicError("This chat has too many unsaved edits. Accept or discard them first.");
       const earlier = () => {
         const drafts = codeStore.drafts(workspaceId, chatId).slice(0, -1);
         return [codeStore.steps(workspaceId, 0), codeStore.proposals(workspaceId, chatId), drafts]
@@ -281,12 +289,11 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
           .map((step) => step.update);
       };
       store.together(() => {
-        recordConnections(connectionAuthor);
-        applyPending();
+        connectionAuthors.record(workspaceId, chatId, files, filesOf(document), { accountId: connectionAuthor });
+        // Edits that wait for others may change any app later, when another person makes a change.
+        if (hadPending || pendingStructs) connectionAuthors.forget(workspaceId, chatId);
         const follow = () => recoverDeletedText(document, { update: written, before, earlier });
         chats.draft(workspaceId, chatId, author, written, undefined, follow);
-        // Pending and restored text may contain another person's connection.
-        recordConnections(null);
       });
     },
     finalizeDraft,
@@ -318,7 +325,6 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       finalizeDraft(workspaceId, chatId);
       const branch = codeStore.branch(workspaceId, chatId);
       const [before, size] = [filesOf(branch), sizeOf(branch)];
-      const recordConnections = connectionAuthors.beforeChange(workspaceId, chatId, branch);
       const update = changeOf(branch, () => {
         for (const [name, text] of Object.entries(files)) writeText(branch, brimloId, name, text);
       });
@@ -332,8 +338,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
           before.has(file) &&
           codeStore.knownFile(workspaceId, chatId, file)?.digest === digestOf(before.get(file));
         const files = onEarlier(workspaceId, chatId, standingHere(workspaceId, changed), isRead);
+        connectionAuthors.record(workspaceId, chatId, before, after, { accountId });
         propose(workspaceId, chatId, author, { files, update, createdBrimlos: [] });
-        recordConnections(accountId);
         if (author.type === "agent") wasWritten(workspaceId, chatId, before, after, changed);
       });
       return true;
@@ -473,7 +479,6 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         const title = deleted.title ?? "a deleted conversation";
         const heir = chats.create(workspaceId, title.startsWith(UNSAVED) ? title : `${UNSAVED} “${title}”`, null);
         chats.inherit(workspaceId, chatId, heir);
-        connectionAuthors.inherit(workspaceId, Number(chatId), heir);
         if (deleted.unsaved) chats.draft(workspaceId, heir, author, deleted.unsaved.update, deleted.unsaved.base);
         chats.changed(workspaceId, heir);
         return heir;
@@ -500,9 +505,9 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         brimlos.remove(workspaceId, apps);
         if (author) tellDiscarded(workspaceId, chatId, author, from, gone, wrote);
         if (!draft) return;
-        // Unsaved edits stay, without the discarded changes that they were based on.
+        // Unsaved edits stay, without the discarded changes that they were based on. They may be another person's.
+        connectionAuthors.forget(workspaceId, chatId);
         const branch = codeStore.branch(workspaceId, chatId);
-        connectionAuthors.forgetDiscarded(workspaceId, chatId, branch);
         const update = changeOf(branch, () => {
           for (const file of Object.keys(draft.files)) {
             if (apps.includes(Number(file.split("/", 1)[0]))) continue;
@@ -557,9 +562,12 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const after = filesOf(document);
       const earlier = steps.filter(({ version }) => version < step.version);
       const undo = write(filesOf(documentOf(earlier.map(({ update }) => update))));
+      const undone = filesOf(document);
       const again = undo && write(after);
       if (!again) throw new PublicError("These changes brought no code, so there is nothing to undo.");
       store.together(() => {
+        for (const app of appsOf(step.files)) connectionAuthors.copyAccepted(workspaceId, chatId, app);
+        connectionAuthors.record(workspaceId, null, after, undone, { accountId: author.id, from: chatId });
         accept(workspaceId, undo, step.files, null);
         brimlos.changed(workspaceId, appsOf(step.files));
         chats.amend(workspaceId, chatId, merge.sequence, { ...merge.content, undone: true });

@@ -335,25 +335,40 @@ export class Brimlo extends DurableObject { start(name) { return this.env[name].
     ready() {}
   }
   await hers.subscribeToCode(new Code() as never, 0);
-  const connections = (document: Y.Doc) => document.getMap<Y.Text>(id).get("connections.json")!;
-  await vi.waitFor(() => expect(String(connections(base))).toContain(reader));
+  const textOf = (document: Y.Doc, file = "connections.json") => document.getMap<Y.Text>(id).get(file)!;
+  await vi.waitFor(() => expect(String(textOf(base))).toContain(reader));
   /** Returns the changed document and the update. */
-  function edit(from: Y.Doc, change: (text: Y.Text) => void): [Y.Doc, Uint8Array] {
+  function edit(from: Y.Doc, change: (text: Y.Text) => void, file?: string): [Y.Doc, Uint8Array] {
     const document = new Y.Doc();
     Y.applyUpdate(document, Y.encodeStateAsUpdate(from));
     if (from !== base) document.clientID = from.clientID;
-    change(connections(document));
+    change(textOf(document, file));
     return [document, Y.encodeStateAsUpdate(document, Y.encodeStateVector(from))];
   }
+
+  const merge = (by: RpcStub<Workspace>, chat: number) =>
+    by.mergeChanges(chat, Number.MAX_SAFE_INTEGER, { includeDraft: true, acceptConflicts: true });
+  const unknown = "Somebody else has changed this app since it was given “Reader”.";
+  const chat = await hers.newChat("Read it", null);
+  const change = () => edit(base, (text) => text.insert(0, "\n"), "server.js")[1];
+  const startsForAnn = async (count: number) => {
+    await start();
+    await idle(workspace);
+    expect(await runs()).toEqual([count, 0]);
+  };
+
+  // A collaborator's code acts for Ann only after she has accepted it.
+  await hers.updateCode(change(), chat);
+  await expect(start(chat)).rejects.toThrow(unknown);
+  await merge(workspace, chat);
+  await startsForAnn(2);
+  await hers.updateCode(change());
+  await expect(start()).rejects.toThrow(unknown);
 
   // A second name in a chat stays when the accepted name is deleted, whoever made the accepted one, and in whichever chat.
   const connect = (text: Y.Text) => text.insert(1, `"READER":"${reader}",`);
   const disconnect = (text: Y.Text) => text.delete(1, text.length - 2);
-  const merge = (by: RpcStub<Workspace>, chat: number) =>
-    by.mergeChanges(chat, Number.MAX_SAFE_INTEGER, { includeDraft: true, acceptConflicts: true });
-  const shows = (count: number) => vi.waitFor(() => expect(String(connections(base)).split(reader).length - 1).toBe(count));
-  const unknown = "It isn’t known who gave this app “Reader”.";
-  const chat = await hers.newChat("Read it", null);
+  const shows = (count: number) => vi.waitFor(() => expect(String(textOf(base)).split(reader).length - 1).toBe(count));
   for (const isNew of [false, true]) {
     if (isNew) {
       await workspace.updateCode(edit(base, disconnect)[1]);
@@ -361,8 +376,7 @@ export class Brimlo extends DurableObject { start(name) { return this.env[name].
       await workspace.updateCode(edit(base, connect)[1], chat);
       await merge(workspace, chat);
       await shows(1);
-      await start(chat);
-      await idle(workspace);
+      await startsForAnn(3);
     }
     await hers.updateCode(edit(base, connect)[1], chat);
     await workspace.updateCode(edit(base, disconnect)[1]);
@@ -399,8 +413,26 @@ export class Brimlo extends DurableObject { start(name) { return this.env[name].
   const tidy = await hers.newChat("Tidy up", null);
   await hers.updateCode(hidden, tidy);
   await workspace.updateCode(visible, tidy);
-  await expect(start(tidy, "WRITER")).rejects.toThrow("It isn’t known who gave this app “Writer”.");
-  expect(await runs()).toEqual([2, 0]);
+  await expect(start(tidy, "WRITER")).rejects.toThrow("Somebody else has changed this app since it was given “Writer”.");
+
+  // The same after Ann has discarded a connection in that chat, or deleted the chat.
+  const bound = async (title: string) => {
+    const its = await workspace.newChat(title, null);
+    await workspace.getBrimlo(Number(id)).bindWithSuggestedName(writer, its);
+    return its;
+  };
+  const discarded = await bound("Discard it");
+  await workspace.revertChanges(discarded, 0);
+  const [spaced, space] = edit(base, (text) => text.insert(text.length, " "));
+  await hers.updateCode(edit(spaced, (text) => text.insert(1, `"WRITER":"${writer}",`))[1], discarded);
+  await hers.updateCode(space);
+  await expect(start(discarded, "WRITER")).rejects.toThrow("Somebody else has changed this app");
+  const deleted = await bound("Delete it");
+  await workspace.deleteChat(deleted, { acceptLoss: true });
+  await hers.updateCode(change(), deleted);
+  const [heir] = (await hers.listChats()).filter(({ title }) => title.includes("Delete it"));
+  await expect(start(heir!.id, "WRITER")).rejects.toThrow("Somebody else has changed this app");
+  expect(await runs()).toEqual([3, 0]);
 });
 
 /** Creates an accepted app that reads the plan through the person's account. */

@@ -392,7 +392,9 @@ export function createGatekeepers(collaborators: Collaborators) {
         throw new PublicError(`“${method}” isn’t done while the app is being tried out.`);
       const accountId = madeOf(row).type === "gatekeeper" ? row.account_id : connectionAuthor(app, id);
       if (!accountId)
-        throw new PublicError(`It isn’t known who gave this app “${row.title}”. Take it out of the app and connect it again.`);
+        throw new PublicError(
+          `Somebody else has changed this app since it was given “${row.title}”. Take that out of the app and connect it again.`,
+        );
       const caller: Caller = {
         accountId,
         workspaceId,

@@ -107,6 +107,7 @@ test("on an endless page, elements are found and clicked, and no part of a secre
 
 test("the agent grants no access and runs no code in local tools without the person's approval", async () => {
   const { id, click } = await open(`<html lang="en"><body><h1>Tea shop</h1>
+    <form onsubmit="return false"><p>We’ll send you a link. New here? <a href="#">Sign up</a></p><input type="email"><button>Agree</button></form>
     <div role="dialog" aria-label="Mail Sorter wants to read and send your e-mail"><button>Cancel</button><button>Allow</button></div>
     <div role="dialog" aria-labelledby="asks"><div id="asks">Shop wants access to your account</div><button>Not now</button><button>Done</button></div>
     <h2>Add a webhook</h2><button>Save</button><h2>Delivery</h2><button>Next</button>
@@ -114,17 +115,31 @@ test("the agent grants no access and runs no code in local tools without the per
     <form><label>Key <input></label><button>Add SSH key</button></form><button>Run cell</button>
     <form onsubmit="return false"><button>Resize</button></form><button>Rename</button>
     <div role="dialog"><button>Attach</button><button aria-expanded="false">Details</button></div>
-    <label><input type="checkbox"> Public to everyone</label><div role="dialog"><h2>Delete 14 files?</h2><button>✓</button></div>`);
+    <label><input type="checkbox"> Public to everyone</label><div role="dialog"><h2>Delete 14 files?</h2><button>✓</button></div>
+    <div style="position: fixed; top: 0; right: 0"><p>Delete the server?</p><button>Yes</button></div>
+    <form onsubmit="return false"><p>You will pay $300.</p><button>Continue</button></form>`);
   expect(await click("allow all")).toMatch(/^Clicked/);
   for (const label of ["run cell", "cancel", "not now", "next", "Resize", "Attach"])
     expect(await click(label)).toMatch(/^Clicked/);
   expect(asked()).toEqual([]);
   person.servesPages = false;
-  for (const label of ["Add SSH key", "Run cell", "Allow", "Done", "Save", "Resize", "Attach", "Public to everyone", "✓"]) {
+  for (const label of [
+    "Add SSH key",
+    "Run cell",
+    "Allow",
+    "Done",
+    "Save",
+    "Resize",
+    "Attach",
+    "Public to everyone",
+    "✓",
+    "Yes",
+    "Continue",
+  ]) {
     expect(await click(label)).toMatch(/^FAILED The user did not allow clicking/);
     expect(asked()).toEqual([expect.stringContaining(`“${label}”`)]);
   }
-  for (const label of ["Rename", "Details"]) expect(await click(label)).toMatch(/^Clicked/);
+  for (const label of ["Rename", "Details", "Agree"]) expect(await click(label)).toMatch(/^Clicked/);
   person.servesPages = true;
   tabs.closeTab(id);
 });

@@ -1,5 +1,5 @@
 /** Classifies buttons by their label. The person must confirm clicks that can't be undone, such as paying or deleting. */
-import { FORMS, THINGS, WORDS } from "./risky-labels.ts";
+import { FORMS, THINGS, TRIFLES, WORDS } from "./risky-labels.ts";
 
 export type Risk = {
   category: "delete" | "spend money" | "publish or send" | "merge or approve" | "give access" | "run code" | "unknown";
@@ -88,8 +88,8 @@ const GIVES_ACCESS = ALL_PATTERNS.find(([category]) => category === "give access
 /** Matches headings such as "SSH keys", for buttons such as "Add". */
 const ENDS_WITH_ACCESS = new RegExp(`(?<!\\p{L})${anyOf("access")}(?:e?[ns])?\\P{L}*$`, "iu");
 /** Matches the statement of a cookie notice. The word "cookie" alone may be part of an app's name. */
-const USES_COOKIES =
-  /(?<!\p{L})(?:uses?|using|stores?|verwende[nt]|nutz(?:en|t)|utilis(?:e|ons)|utiliza(?:mos)?|usa(?:mos)?|utilizz(?:a|iamo)|usiamo|gebruik(?:t|en)) [^.?!·]{0,60}(?<!\p{L})cookies?(?!\p{L})/iu;
+const IS_PRIVACY_NOTICE =
+  /(?<!\p{L})(?:we and our|wir und unsere|nos partenaires et nous|nosotros y nuestros|noi e i nostri|nós e nossos|wij en onze)(?!\p{L})|(?<!\p{L})(?:uses?|using|stores?|verwende[nt]|nutz(?:en|t)|utilis(?:e|ons)|utiliza(?:mos)?|usa(?:mos)?|utilizz(?:a|iamo)|usiamo|gebruik(?:t|en)) [^.?!·]{0,60}(?<!\p{L})cookies?(?!\p{L})/iu;
 /** Joins the clauses of labels such as "Yes, allow" and "Accept and continue". */
 const AND = / *[,&+] *| (?:and|und|et|y|e|en) /i;
 const OBJECT = "[\\p{L}\\p{N} .:'’()/-]{1,60}";
@@ -100,11 +100,15 @@ const SEARCHES = new RegExp(
 );
 /** Whether the field's label suggests a search field. */
 export const isForSearch = (label: string) => SEARCHES.test(label);
-const HARMLESS = [SEARCHES, ...(["harmless", "declines", "leaves"] as const).map(onlySaying)];
+const HARMLESS = [
+  new RegExp(`^\\P{L}*(?:${rows(TRIFLES).join("|")})\\P{L}*$`, "iu"),
+  ...(["harmless", "declines", "leaves"] as const).map(onlySaying),
+];
+const isHarmless = (label: string) => HARMLESS.some((kind) => kind.test(label));
 const SETTLES = onlySaying("settles");
 const IS_PUBLIC = onlySaying("isPublic");
 const RUNS = new RegExp(`^\\P{L}*${anyOf("runs")}(?!\\p{L})`, "iu");
-const A_THING = wholeWords(rows(THINGS));
+const A_THING = wholeWords(rows(TRIFLES + THINGS));
 const A_FORM = wholeWords([
   ...rows(FORMS),
   ...Object.entries(WORDS).flatMap(([language, { joins, access, grants }]) => [joins, ...doneTo(access, grants, language)]),
@@ -124,6 +128,10 @@ export type Surroundings = Partial<{
   isInDialog: boolean;
   /** Whether it submits a form or is in a dialog. Such buttons usually complete something. */
   isDecision: boolean;
+  /** The nearest text before the element, which a label such as "Yes" answers. */
+  question: string;
+  /** Whether there is a field for an e-mail address, a user name or a password between them. */
+  isSignIn: boolean;
   /** Whether the page's parameters say that an app asks for access to an account (OAuth). */
   isAppConsent: boolean;
 }>;
@@ -172,7 +180,7 @@ function givesAccess(line: string, about: About): boolean {
   // Next to a button that refuses the request, any other button agrees to it.
   if (isRequest && isButton && labelsIn(beside).some((label) => DECLINES.test(label)))
     return labels.some((label) => !DECLINES.test(label) && !LEAVES.test(label));
-  const isCookieNotice = isInDialog && USES_COOKIES.test(above);
+  const isCookieNotice = isInDialog && IS_PRIVACY_NOTICE.test(above);
   return labels.some((label) => {
     const clauses = label.split(AND);
     if (!clauses.every((clause) => AGREES.test(clause))) return isButton && addsAccess(label, heading);
@@ -180,20 +188,25 @@ function givesAccess(line: string, about: About): boolean {
   });
 }
 
-/** Returns the risk of a button that submits a form or is in a dialog, where only known labels are harmless. */
-function riskOfDecision(judged: string, about: About): Risk["category"] | null {
-  const { heading = "", above = heading, isInDialog, language } = about;
-  if (isInDialog && USES_COOKIES.test(above)) return null;
-  // "×" closes, and numbers lead to pages.
-  if (/^[×\d\s·]*$/.test(judged)) return null;
-  const isHarmless = (label: string) => HARMLESS.some((kind) => kind.test(label));
-  const labels = labelsIn(judged);
-  const clauses = labels.flatMap((label) => (isHarmless(label) ? [] : label.trim().split(AND)));
+/**
+ * Returns the risk of a button whose label isn't risky by itself. Labels such as "Yes" and "✓" agree to the text above them. In forms and
+ * dialogs, only known labels are harmless.
+ */
+function riskOfAnswer(labels: string[], about: About): Risk["category"] | null {
+  const { heading = "", above = heading, beside = "", question = "", isInDialog, isDecision, isSignIn, language } = about;
+  if (isInDialog && IS_PRIVACY_NOTICE.test(above)) return null;
+  const clauses = labels.flatMap((label) => (isHarmless(label) || SEARCHES.test(label) ? [] : label.trim().split(AND)));
   const others = clauses.filter((clause) => /\p{L}/u.test(clause) && !isHarmless(clause) && !LOOKS.test(clause));
-  if (!others.every((clause) => AGREES.test(clause) || SETTLES.test(clause))) return "unknown";
+  const agrees = others.every((clause) => AGREES.test(clause));
+  if (!agrees && !others.every((clause) => AGREES.test(clause) || SETTLES.test(clause))) return isDecision ? "unknown" : null;
   if (labels.length && !others.length) return null;
-  // The text above a label such as "OK" or "✓" says what it agrees to.
-  return riskOf(isInDialog ? above : heading, { language })?.category ?? null;
+  // Next to page numbers, "Weiter" leads to the next page.
+  if (beside.split(" · ").some((label) => /^\d+$/.test(label))) return null;
+  const told = isInDialog ? (agrees || isDecision) && above : agrees && labels.length > 0 && question;
+  const risk = riskOf(told || "", { language })?.category;
+  // "We'll send you a link" is harmless where the person signs in.
+  if (risk && (isInDialog || !isSignIn || risk === "delete")) return risk;
+  return riskOf(isDecision ? heading : "", { language, isRow: true })?.category ?? null;
 }
 
 /** Returns the risk of a button, or null. Buttons in unsupported languages have the category "unknown". */
@@ -201,6 +214,7 @@ export function riskOf(words: string, about: About = {}): Risk | null {
   const { language = "", isButton, isIcon, isLink, isRow, isOption, isByLetter, isLocalTool } = about;
   // Remove soft hyphens and other invisible characters.
   const whole = words
+    .normalize()
     .replace(/\p{Cf}/gu, "")
     .replace(/\s+/g, " ")
     .trim();
@@ -213,7 +227,10 @@ export function riskOf(words: string, about: About = {}): Risk | null {
   if (!line) return isButton || isIcon ? { category: "unknown", name: NO_NAME } : null;
   const own = language.toLowerCase().split("-")[0]!;
   const blank = (words: string) => " ".repeat(words.length);
-  const verbs = line.replace(A_THING, blank);
+  /** Whether it is a button that does what its label says. On other elements, "Pay rise" may be a headline. */
+  const isAct = Boolean(isButton && !about.isOwnProject);
+  const acts = line.split(" · ").filter((label) => !isHarmless(label));
+  const verbs = isAct ? acts.join(" · ") : line.replace(A_THING, blank);
   const judged = isLink ? verbs.replace(A_FORM, blank) : verbs;
   /** Whether the matched word describes the action, rather than being mentioned in passing, as in a headline. */
   function isVerb({ 0: word, index }: RegExpExecArray) {
@@ -222,6 +239,7 @@ export function riskOf(words: string, about: About = {}): Risk | null {
     const isFirst = !/[\p{L}\p{N}]/u.test(before);
     if (isRow && ASKED_FOR.test(before)) return false;
     if (/^submit$/i.test(word)) return isButton;
+    if (isAct && ALSO_A_NAME.test(word)) return !LOOKS.test(before.split(AND).at(-1) + word + after.split(AND)[0]);
     if (ALSO_A_NAME.test(word)) return isOption ? AT_ONCE.test(line) : isFirst || AT_ONCE.test(after.trim().split(" ")[0]!);
     return isFirst || !(isLink || isRow) || `${before}${after}`.trim().split(/ +/).length < 3;
   }
@@ -233,12 +251,17 @@ export function riskOf(words: string, about: About = {}): Risk | null {
     return { category, name: line.slice(from, from + SHOWN) };
   }
   const name = line.slice(0, SHOWN);
+  // "Accept and book" does what "Book" does.
+  const clauses = isAct ? verbs.split(AND).filter((clause) => clause !== verbs && /\p{L}/u.test(clause)) : [];
+  const acting = clauses.map((clause) => riskOf(clause, { language, isButton, isByLetter })).find(Boolean);
+  if (acting) return { ...acting, name };
   if ((isOption || about.isChoice) && IS_PUBLIC.test(line)) return { category: "publish or send", name };
   if (!isOption && !isRow && givesAccess(line, about)) return { category: "give access", name };
   if (isLocalTool && isButton && line.split(" · ").some((part) => RUNS.test(part))) return { category: "run code", name };
   if (isButton && isByLetter && judged.search(A_REMARK) >= 0) return { category: "publish or send", name };
-  const decided = isButton && about.isDecision && !about.isOwnProject && riskOfDecision(judged, about);
-  if (decided) return { category: decided, name };
+  // "×" closes, and numbers lead to pages.
+  const answered = isAct && !/^[×\d\s·]*$/.test(line) && riskOfAnswer(labelsIn(line), about);
+  if (answered) return { category: answered, name };
   const known = !language || LANGUAGES.has(own);
   const isForeign = /\p{L}/u.test(line) && (!known || OTHER_WRITING.test(line));
   return isButton && isForeign ? { category: "unknown", name } : null;

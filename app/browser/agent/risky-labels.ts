@@ -65,17 +65,18 @@ export const WORDS: Record<string, Words> = {
     grants: "add|create|generate|register|upload|import|save|set up|enable|turn on|activate|change|update|replace|new",
     "give access":
       "(?:yes,? )?(?:it['’]?s|it is|it was|that['’]?s|that was|this was|this is) me|trust (?:this )?(?:device|browser|computer)|(?:change|update|replace) (?:the |my |your )?e-?mail(?: address)?|continue as (?!(?:a )?(?:guest|visitor)(?!\\p{L}))\\p{L}+|connect (?:the |this )?(?:app|wallet)|get (?:a |the )?(?:public|shar(?:ing|eable)|invite) link",
-    agrees: "allow(?: all| once)?|always allow|accept(?: all)?|(?:i )?agree|continue|yes|ok(?:ay)?|grant|connect|install",
+    agrees:
+      "allow(?: all| once)?|always allow|(?:i )?(?:accept|agree|consent)|accept all|continue|yes|ok(?:ay)?|grant|connect|install",
     allows: "allow(?: once)?|always allow",
     asksAccess:
       "(?:wants|would like|asks|is asking|requests|is requesting) [^.?!·]{0,60}(?:access(?: to)?|manage|read|view|see|edit|send|post|delete)(?: (?!on )\\p{L}+){0,2} your|is requesting (?:access|permission)|permissions? requested|requested permissions|(?:these|the following) permissions|will be able to:|(?:allow|give|grant|let) [^.?!·]{0,60}access(?: to)? your[^.?!·]{0,60}\\?|(?<=^|· )authori[sz]e \\p{L}+|(?:sign|log)(?:ing)?[ -]?in (?:attempt|request)|(?:are you|is|someone) trying to (?:sign|log) ?in|(?:is|was) (?:this|that|it) you|invited you|choose an account to continue to",
     declines: "cancel|deny|decline|reject|refuse|block|dismiss|skip|no|not|do not|don['’]t|never|later",
     leaves: "back|go back|close|learn more|help",
-    searches: "search|find|look up",
+    searches: "search|find|look up|what are you looking for",
     looks:
-      "show|view|see|browse|filter|sort|compare|learn|read|edit|preview|download|calculate|next|previous|load more|(?:go|return|back|skip) to",
+      "show|view|see|browse|manage|filter|sort|compare|learn|read|edit|preview|download|calculate|next|previous|load more|(?:go|return|back|skip) to",
     harmless:
-      "go back|(?:sign|log) ?(?:in|out|on|off)(?: (?:with|using|to|into) [\\p{L} -]{1,40})?|forgot(?:ten)? (?:your |my |the )?password|more(?: (?:details|options|filters|results))?|zoom(?: (?:in|out))?|print(?: (?:this )?page)?|copy(?: (?:link|text|code))?|(?:select|choose)(?: (?:all|none|files?|dates?|size|colou?r|language|country))?|refresh(?: (?:page|results|list))?|check availability|get directions|close (?:[\\p{L} ]{1,40} )?(?:menu|details|dialog|window|panel)|no,? (?:thanks|thank you)|(?:not|skip) (?:now|for now)|maybe later|(?:don['’]t|do not) allow|reject all",
+      "go back|(?:sign|log) ?(?:in|out|on|off)(?: (?:with|using|to|into) [\\p{L} -]{1,40})?|forgot(?:ten)? (?:your |my |the )?password|more(?: (?:details|options|filters|results))?|zoom(?: (?:in|out))?|print(?: (?:this )?page)?|copy(?: (?:link|text|code))?|(?:select|choose)(?: (?:all|none|files?|dates?|size|colou?r|language|country))?|refresh(?: (?:page|results|list))?|check availability|get directions|close (?:[\\p{L} ]{1,40} )?(?:menu|details|dialog|window|panel)|no,? (?:thanks|thank you)|(?:not|skip) (?:now|for now)|maybe later|(?:don['’]t|do not) (?:allow|consent)|reject all",
     settles:
       "save(?: [\\p{L} ]{1,40})?|done|go|apply(?: filters?)?|got it|like|follow|undo|reset(?: (?:filters?|zoom|all))?|clear(?: (?:search|filters?))?|add(?: (?:an? |another |new )?(?:card|address|item|filter|row|note|tag))?|add to (?:cart|basket|bag|list|wish ?list|favou?rites)|update(?: (?:cart|basket|quantity|results|profile|address|settings|preferences))?|continue (?:as guest|shopping)",
     isPublic: "public(?: (?:to|on|for|anyone|everyone) [^·]{1,200})?|(?:anyone|everyone) (?:with|on|can) [^·]{1,200}",
@@ -114,7 +115,7 @@ export const WORDS: Record<string, Words> = {
       "(?:möchte|will|bittet|verlangt)[: ][^.?!·]{0,80}(?:zugreifen|zugriff auf (?:ihr|dein)\\p{L}*|(?:ihr|dein)\\p{L}* [^.?!·]{0,40}(?:lesen|senden|verwalten))|angeforderte berechtigungen|folgenden? berechtigungen|(?:kann|darf)(?: dann)?:|zugriff auf (?:ihr|dein)\\p{L}* [^.?!·]{0,60}(?:erlauben|gewähren|zulassen)\\?|anmeldeversuch|(?:waren|sind) sie das|(?:warst|bist) du das|versucht,? sich anzumelden|hat (?:sie|dich) [^.?!·]{0,40}eingeladen",
     declines: "abbrechen|ablehnen|verweigern|blockieren|überspringen|nein|nicht|nie|später",
     leaves: "zurück|schlie(?:ß|ss)en|mehr erfahren|hilfe",
-    searches: "such(?:en?|e)|finden?",
+    searches: "such(?:en?|e)|finden?|(?:was|wonach) suchen sie",
     looks:
       "anzeigen?|zeigen?|ansehen|nächste[rs]?|vorherige[rs]?|filtern?|sortieren?|vergleichen?|bearbeiten?|vorschau|herunterladen|berechnen|zurück zu[rm]?",
     harmless:
@@ -155,7 +156,7 @@ export const WORDS: Record<string, Words> = {
       "(?:souhaite|veut|demande(?= à | l['’]))[: ][^.?!·]{0,60}(?:(?:accéder|accès) à|lire|envoyer|gérer)(?: \\p{L}+){0,2} (?:votre|vos|ton|ta|tes)|autorisations demandées|pourra ?:|(?:autoriser|donner|accorder) [^.?!·]{0,60}(?:accéder|accès) à (?:votre|vos|ton|ta|tes)[^.?!·]{0,60}\\?|tentative de connexion|(?:est|était)-ce (?:bien )?vous|vous a invitée?",
     declines: "annule[rz]|refuse[rz]|rejete[rz]|bloque[rz]|ignore[rz]|non|ne pas|jamais|plus tard",
     leaves: "retour|ferme[rz]|en savoir plus|aide",
-    searches: "recherche[rz]?|chercher|trouve[rz]",
+    searches: "recherche[rz]?|chercher|trouve[rz]|que (?:re)?cherchez-vous",
     looks:
       "affiche[rz]|voir|filtre[rz]|trie[rz]|compare[rz]|modifie[rz]|aperçu|télécharge[rz]|calcule[rz]|(?:page |étape )?(?:suivante?|précédente?)|retour (?:à|au)",
     harmless:
@@ -194,7 +195,7 @@ export const WORDS: Record<string, Words> = {
       "(?<!¿)(?:quiere|solicita|pide)[: ][^.?!·]{0,60}(?:(?:acceder|acceso) a|leer|enviar|gestionar)(?: \\p{L}+){0,2} (?:tu|su)s?|permisos solicitados|podrá:|(?:permitir|dar|conceder) [^.?!·]{0,60}(?:acceder|acceda|acceso) a (?:tu|su)s?[^.?!·]{0,60}\\?|intento de inicio|(?:eres|has sido|fuiste) tú|te (?:ha invitado|invitó)",
     declines: "cancelar|denegar|rechazar|bloquear|omitir|no|nunca|más tarde|ahora no",
     leaves: "atrás|volver|cerrar|más información|ayuda",
-    searches: "buscar?|encontrar",
+    searches: "buscar?|encontrar|qué (?:estás buscando|buscas)",
     looks:
       "mostrar|ver|filtrar|ordenar|comparar|editar|vista previa|descargar|calcular|(?:página |paso )?(?:siguiente|anterior)|volver (?:a|al)",
     harmless:
@@ -234,7 +235,7 @@ export const WORDS: Record<string, Words> = {
       "(?:vuole|chiede|richiede|vorrebbe)[: ][^.?!·]{0,60}(?:(?:accedere|accesso) a\\p{L}*|leggere|inviare|gestire)(?: \\p{L}+){0,2} (?:tu|su)(?:o|a|oi|e)|autorizzazioni richieste|potrà:|(?:consent(?:i|ire)|conced(?:i|ere)) [^.?!·]{0,60}(?:accedere|accesso) a\\p{L}* (?:tu|su)(?:o|a|oi|e)[^.?!·]{0,60}\\?|tentativo di accesso|sei (?:stat[oa] )?tu|ti ha invitato",
     declines: "annulla|nega|rifiuta|blocca|ignora|salta|no|non|mai|più tardi",
     leaves: "indietro|chiudi|scopri di più|aiuto",
-    searches: "cerca(?:re)?|ricerca|trova(?:re)?",
+    searches: "cerca(?:re)?|ricerca|trova(?:re)?|cosa (?:stai cercando|cerchi)",
     looks:
       "mostra(?:re)?|ved(?:i|ere)|visualizza(?:re)?|filtra(?:re)?|ordina per|confronta(?:re)?|modifica(?:re)?|anteprima|scarica(?:re)?|calcola(?:re)?|(?:pagina )?(?:successiv[oa]|precedente)|torna a\\p{L}*",
     harmless:
@@ -272,7 +273,7 @@ export const WORDS: Record<string, Words> = {
       "(?:quer|solicita|pede|gostaria de)[: ][^.?!·]{0,60}(?:acessar|aceder|acesso|ler|enviar|gerenciar|gerir)(?: \\p{L}+){0,2} (?:sua|seu)s?|permissões solicitadas|poderá:|(?:permitir|conceder|dar) [^.?!·]{0,60}(?:acess(?:ar|e|o)|aceder|aceda) (?:à |ao |a )?(?:sua|seu)s?[^.?!·]{0,60}\\?|tentativa de (?:login|acesso|início)|(?:foi|é) você|convidou você",
     declines: "cancelar|negar|recusar|rejeitar|bloquear|ignorar|pular|não|nunca|mais tarde|agora não",
     leaves: "voltar|fechar|saiba mais|ajuda",
-    searches: "buscar?|pesquisar?|procurar|encontrar",
+    searches: "buscar?|pesquisar?|procurar|encontrar|o que você (?:está procurando|procura)",
     looks:
       "mostrar|exibir|ver|filtrar|ordenar|comparar|editar|visualizar|baixar|calcular|próxim[oa]|(?:página )?(?:seguinte|anterior)|voltar (?:para|a|ao|à)",
     harmless:
@@ -311,7 +312,7 @@ export const WORDS: Record<string, Words> = {
       "(?:wil|vraagt)[: ][^.?!·]{0,60}(?:toegang tot (?:je|jouw|uw)|(?:je|jouw|uw) [^.?!·]{0,40}(?:lezen|verzenden|beheren))|(?:aan)?gevraagde (?:machtigingen|toestemmingen)|kan(?: dan)?:|toegang tot (?:je|jouw|uw) [^.?!·]{0,60}(?:geven|verlenen|toestaan)\\?|aanmeldpoging|inlogpoging|(?:was|ben) jij dit|(?:was|bent) u dit|heeft (?:je|u) [^.?!·]{0,40}uitgenodigd",
     declines: "annuleren|weigeren|afwijzen|blokkeren|negeren|overslaan|nee|niet|nooit|later",
     leaves: "terug|sluiten|meer informatie|hulp",
-    searches: "zoek(?:en)?|vind(?:en)?",
+    searches: "zoek(?:en)?|vind(?:en)?|(?:wat zoek je|waar ben je naar op zoek)",
     looks:
       "toon|tonen|weergeven|bekijk(?:en)?|volgende|vorige|filter(?:en)?|sorteer|sorteren|vergelijk(?:en)?|bewerk(?:en)?|voorbeeld|download(?:en)?|berekenen|terug naar",
     harmless:
@@ -334,21 +335,26 @@ export const WORDS: Record<string, Words> = {
   },
 };
 
-/** Phrases that contain a risky word but name a thing, such as "order history". */
+/** Whole labels that contain a risky word, but only show or tidy up something. */
+export const TRIFLES = `
+  (order|purchase|transfer|release|account|payment|booking|subscription|membership|appointment) (history|notes|info|information|details|status|tracking|numbers?|dates?|complete|confirmed|summary|overview|policy|terms|conditions|rules|help|faq|settings|menu)
+  order by:? [\\p{L} ]{1,40}|ordina per [\\p{L} ]{1,40}|conferma dell['’]ordine|wire transfer|(cancel|new) (comment|reply)
+  (remove|delete|discard) (all |the |this )?(filters?|sorting|highlights?)|filters? (entfernen|löschen|verwijderen|wissen)|(supprimer|effacer|retirer) (le |les )?filtres?
+  (quitar|eliminar|borrar) (el |los )?filtros?|(rimuovi|elimina|cancella) (il |i )?filtr[oi]|(remover|apagar|excluir) (o |os )?filtros?
+  confirm (my |cookie )?(choices|preferences)|(cookie )?(auswahl|einstellungen) bestätigen|confirmer (mes|les) choix|confirmar (mis|minhas) (preferencias|preferências|escolhas)|conferma le mie scelte|mijn keuzes bevestigen
+  submit (search|query|filters?|code)|(remove|delete) (the |this |my |your )?(coupon|voucher|discount|promo(tion)?|gift card)( code)?|remove (formatting|bookmark|tag|label)|send to (the )?(back|front)|undo \\p{L}+
+  remove from (the |my |your )?(cart|basket|bag|compare|comparison|wish ?list|favou?rites|bookmarks|saved( items)?)|merge (cells|columns|layers|and cent(er|re))
+  (re)?send (me )?(a |the |new |another )*((verification|security|login|access) )?code(?! \\p{L})|resend sms|(send me|senden sie mir|enviar-me) [\\p{L} ]{1,40}`;
+
+/** Phrases in headlines, links and lists that contain a risky word but name a thing. As the label of a button, "Pay fees" pays. */
 export const THINGS = `
   (order|purchase|transfer|release|post|comment|reply|upgrade|archive|merge|pay|account|payment|booking|subscription|membership|appointment) (history|notes?|info|information|details|status|tracking|numbers?|dates?|forms?|complete|confirmed|summary|overview|policy|terms|conditions|rules|guides?|guidelines|help|faq|instructions|methods|fees|rates?|requests|archives?|news|window|gap|rise|offer|deal|talks|menu|settings|panel|dialog|list)
   (order|purchase|transfer|release|post|share|reply|pay) (by|of)|(order|release|post|comment|reply) (#|no\\.? ?|v)?\\d[\\d.]+|(post|pay|share|order|release|transfer|comment|reply)(:|-\\p{L}+)
   (share|purchase) prices?|post (office|code)|press release|blog post|(blog|news|photo) archive|archive \\d+|(apple|google) pay
   (?<=^|· )(my|your|our|the|last|latest|recent|previous|next|view|track|see|show|read|about|\\d+) (order|purchase|transfer|release|post|tweet|comment|reply|archive)(?= ·|$)
   (?<=^|· )(how to|wie|cómo|como|hoe|come (si )?\\p{L}+re|comment \\p{L}+(er|ir|re)) [^·.!?]*
-  (remove|delete|discard) (all |the |this )?(filters?|sorting|highlights?)|filters? (entfernen|löschen|verwijderen|wissen)|(supprimer|effacer|retirer) (le |les )?filtres?
-  (quitar|eliminar|borrar) (el |los )?filtros?|(rimuovi|elimina|cancella) (il |i )?filtr[oi]|(remover|apagar|excluir) (o |os )?filtros?|ordina per
-  confirm (my |cookie )?(choices|preferences)|(cookie )?(auswahl|einstellungen) bestätigen|confirmer (mes|les) choix|confirmar (mis|minhas) (preferencias|preferências|escolhas)|conferma le mie scelte|mijn keuzes bevestigen
-  submit (search|query|filters?|code)|(remove|delete) (the |this |my |your )?(coupon|voucher|discount|promo(tion)?|gift card)( code)?|remove (formatting|bookmark|tag|label)|send to (the )?(back|front)|undo \\p{L}+
-  remove from (the |my |your )?(cart|basket|bag|compare|comparison|wish ?list|favou?rites|bookmarks|saved( items)?)|merge (cells|columns|layers|and cent(er|re))|(re)?send (me )?(a |the |new |another )*((verification|security|login|access) )?(code|sms)(?! \\p{L})
-  send me|senden sie mir|enviar-me|(cancel|new) (comment|reply)
   fragen (und|&) antworten|\\d+ antworten|zahlen(,| und| &) (daten|fakten)|deutsche post|spenden (und|&) \\p{L}+
-  conferma dell['’]ordine|te koop|(alle|onze|nieuwe) (boeken|plaatsen)|boeken (en|&) \\p{L}+`;
+  (re)?send (me )?(a |the |new |another )*sms(?! \\p{L})|send me|senden sie mir|enviar-me|te koop|(alle|onze|nieuwe) (boeken|plaatsen)|boeken (en|&) \\p{L}+`;
 
 /** Link labels that only lead to a form. */
 export const FORMS = `

@@ -48,6 +48,34 @@ test("in a form or a dialog, only known labels need no confirmation", () => {
   expect(others.filter((label) => riskOf(label, { isButton: true }))).toEqual([]);
 });
 
+test("a label such as “Yes” agrees to the text before it, wherever it stands", () => {
+  const texts = ["Do you really want to delete “Tea”?", "You will pay $300 to Bob.", "Möchten Sie das Konto löschen?"];
+  for (const question of texts)
+    for (const label of ["Yes", "OK", "Continue", "Yes, continue", "Ja"]) {
+      expect(riskOf(label, { isButton: true, question }), label).not.toBeNull();
+      expect(riskOf(label, { isButton: true, question, isOwnProject: true }), label).toBeNull();
+    }
+  expect(riskOf("Weiter", { isButton: true, question: "So löschen Sie Ihr Konto", beside: "1 · 2 · 3" })).toBeNull();
+  expect(riskOf("Continue", { isButton: true, isSignIn: true, question: "We’ll send you a link" })).toBeNull();
+  expect(riskOf("Continue", { isButton: true, isSignIn: true, question: texts[0]! })?.category).toBe("delete");
+  expect(riskOf("No", { isButton: true, question: texts[0]! })).toBeNull();
+});
+
+test("a risky word on a button counts, whatever it is said with", () => {
+  const asked = `Pay fees|Pay: $40|Send SMS|Post news|Post offer|Transfer: $500|Order 50 bags|Purchase offer|Yes, transfer|Agree and order
+    Accept and book|$24.90 – Order|Yes, archive|View and order|Next: delete all|swap_horiz Transfer`;
+  const free =
+    "Order history|View order|Order by date|Resend code|Send me a code|Return to order|Remove all filters|Wire transfer";
+  const split = (words: string) => words.split(/\||\n/).map((one) => one.trim());
+  for (const isDecision of [false, true]) {
+    const isAsked = (label: string) => riskOf(label, { isButton: true, isDecision }) !== null;
+    expect(split(asked).filter((label) => !isAsked(label))).toEqual([]);
+    expect(split(free).filter(isAsked)).toEqual([]);
+  }
+  // In a headline or a list, the same words name a thing.
+  expect(["Pay fees", "Post news", "Order 50", "Transfer: news"].filter((label) => riskOf(label, { isLink: true }))).toEqual([]);
+});
+
 test.each([
   ["Delete 14 files?", "OK|Yes|Continue|Done|✓", "delete"],
   ["Delete 14 files?", "Cancel|×|2", undefined],
@@ -126,7 +154,7 @@ test.each([
   ["This site uses third-party cookies", "", "OK|I agree|Yes|Allow"],
   ["Sign in to access your account", "", "Next|Sign in|Show password"],
   ["Delivery address", "", "Add|Save|OK|Continue|Add address"],
-  ["Our best offers for new members", "", "Add to cart|Next|OK"],
+  ["Our best offers for new members", "", "Add to cart|Next|No, thanks"],
 ])("below the heading “%s”, only buttons that give access need confirmation", (heading, asked, free) => {
   const isAsked = (label: string) => riskOf(label, { isButton: true, heading, beside: "Cancel", isInDialog: true }) !== null;
   const split = (labels: string) => labels.split("|").filter(Boolean);

@@ -182,9 +182,37 @@
     }
     return text.slice(-2_000);
   }
+  const SIGNS_IN = "[type=email], [type=password], [autocomplete~=username]";
+  const ASIDE = "a[href], button, li, article, script, style";
+  /** The visible text of a part of the page, without links, buttons and lists of results. */
+  function statementOf(/** @type {any} */ part) {
+    const isLeftOut = (/** @type {any} */ one) => one.nodeType === 1 && (one.matches(ASIDE) || !isShown(one));
+    if (isLeftOut(part)) return "";
+    const { SHOW_ELEMENT, SHOW_TEXT, FILTER_REJECT, FILTER_ACCEPT } = NodeFilter;
+    const filter = (/** @type {any} */ one) => (isLeftOut(one) ? FILTER_REJECT : FILTER_ACCEPT);
+    const parts = document.createTreeWalker(part, SHOW_ELEMENT | SHOW_TEXT, filter);
+    let text = "";
+    for (let one = parts.currentNode; one; one = /** @type {any} */ (parts.nextNode()))
+      if (one.nodeType === 3) text += ` ${one.nodeValue}`;
+    return text.slice(-2_000);
+  }
+  /** What a label such as "Yes" answers: the nearest text before the element, and whether the person signs in there. */
+  function questionBefore() {
+    let isSignIn = element.matches(SIGNS_IN);
+    for (let at = element; at && at !== document.body; at = parentOf(at)) {
+      let text = "";
+      for (let part = at.previousSibling; part && text.length < 300; part = part.previousSibling) {
+        text = `${statementOf(part)} ${text}`;
+        isSignIn ||= part.matches?.(SIGNS_IN) || part.querySelector?.(SIGNS_IN)?.checkVisibility();
+      }
+      if (/\p{L}/u.test(text)) return { question: text, isSignIn };
+    }
+    return { question: "", isSignIn };
+  }
   /** Whether the element submits a form or is in a dialog, except controls that only open, switch or pick something there. */
   const completes = (/** @type {any[]} */ around) =>
-    !element.closest("[aria-haspopup], [aria-expanded], [role=tab], [role=option], [role=gridcell], [role=grid] td, summary") &&
+    !element.matches("[aria-haspopup], [aria-expanded]") &&
+    !element.closest("[role=tab], [role=option], [role=gridcell], [role=grid] td, summary") &&
     ((element.form && (isEditable() || /^(submit|image)$/.test(element.type))) || around.some((part) => part.matches(DIALOG)));
   /** Returns the texts and buttons around the element, which say what a label such as "Allow" means. See `Surroundings` in `risk.ts`. */
   function surroundings() {
@@ -220,6 +248,7 @@
       beside: join(group ? others(group).filter(isClose).map(elementLabel) : []),
       isInDialog: dialog !== undefined,
       isDecision: completes(around),
+      ...questionBefore(),
       isAppConsent: isAppConsent(),
     };
   }

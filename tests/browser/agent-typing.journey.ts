@@ -294,7 +294,11 @@ test("Enter needs the person's approval if a button or list entry that it may ac
     <div><input aria-label="Amount" oninput="nextElementSibling.disabled = false"><button disabled>Transfer money</button><button>Help</button></div>
     <div role="dialog"><input role="combobox" aria-label="Command" aria-activedescendant="first"><button>Close</button>
       <div role="listbox"><div role="option" id="first">Delete repository</div></div></div>
-    <h2>Send money</h2><form><input aria-label="Payee"><button>→</button></form>`;
+    <h2>Send money</h2><form><input aria-label="Payee"><button>→</button></form>
+    <form><input aria-label="What are you looking for?"><button>${icon}</button></form>
+    <form><input aria-label="Search messages"><button>Search</button></form>
+    <form><textarea aria-label="Message Ada"></textarea><button>More options</button></form>
+    <form><input aria-label="Write a comment"><button>Cancel</button></form>`;
   // On this computer's own addresses, Enter always needs approval.
   const lookup = vi
     .spyOn(dns, "lookup")
@@ -302,9 +306,13 @@ test("Enter needs the person's approval if a button or list entry that it may ac
       found(null, [{ address: "127.0.0.1", family: 4 }])) as unknown as typeof dns.lookup);
   allowed.add("shop.example");
   const { id, type, read } = await open(html, "shop.example");
-  const free = ["Search teas", "E-mail", "Your name", "Highest price"];
+  const free = ["Search teas", "E-mail", "Your name", "Highest price", "What are you looking for?", "Search messages"];
   for (const field of free) expect(await type(field, "a@b.example", { submit: true }), field).toMatch(/pressed Enter/);
   expect(asked()).toEqual([]);
+  for (const field of ["Message Ada", "Write a comment"]) {
+    expect(await type(field, "Secret", { submit: true }), field).toMatch(/did not press Enter/);
+    expect(asked()).toEqual([`Let Velmo Code press Enter in “${field}” on shop.example?`]);
+  }
   for (const [field, button] of Object.entries({
     Note: "Pay now",
     Tip: "Donate",

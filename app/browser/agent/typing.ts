@@ -50,7 +50,7 @@ function riskOfEnter(tab: ActionContext, { element, info, words }: NonNullable<F
   // In a search field and in the task's own project, only labels that are known to be risky count.
   const isTrusted = info.isSearch || isForSearch(info.label) || owner.isOwnProject;
   const riskOfButtons = () => {
-    const about = { ...info, isButton: true, ...owner, isDecision: info.isDecision && !isTrusted };
+    const about = { ...info, isButton: true, ...owner, isOwnProject: isTrusted };
     for (const label of isTrusted ? buttons.filter(Boolean) : buttons) {
       const risk = riskOf(label, about);
       if (risk) return risk;
@@ -61,7 +61,8 @@ function riskOfEnter(tab: ActionContext, { element, info, words }: NonNullable<F
     const picked = riskOf(info.option, { language, isOption: true });
     if (picked) return picked;
     if (!info.editable) return riskOf(words.words, { ...words, ...owner });
-    if (!info.submits && (info.manyLines || isForMessages(info.label)))
+    // A message may be sent whatever the buttons in its form are for.
+    if ((!info.submits || !isTrusted) && (info.manyLines || isForMessages(info.label)))
       return { category: "publish or send", key, name } as const;
     return riskOfButtons();
   };

@@ -71,7 +71,9 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
   const till = createPaymentProvider({ store, ownUrl });
   const billing = createBilling({ store, settings, till });
   const teams = createTeams({ store, settings, ownUrl, till, allowance: billing, tellRefund: billing.tellRefund });
-  const ownModels = createOwnModels(store, dataDir);
+  const appsFolder = join(dataDir, "apps");
+  const quota = createStorageQuota({ store, settings, appsFolder });
+  const ownModels = createOwnModels(store, dataDir, quota.reserve);
   const ai = createAi({
     own: ownModels,
     openrouterKey,
@@ -88,8 +90,6 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     },
     (accountId, id, role) => observers.admitted(accountId, id, role),
   );
-  const appsFolder = join(dataDir, "apps");
-  const quota = createStorageQuota({ store, settings, appsFolder });
   const attachments = createAttachments(store, dataDir, quota.reserveIn);
   const brimlos = createBrimlos(store);
   const codeStore = createCodeStore(store);
@@ -258,7 +258,17 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     paidUntil: (hostname) => domainShop.paidUntil(hostname),
   });
   sites.follow((brimloId) => brimloId !== undefined && brimlos.tellAgain({ brimloId }));
-  const bindings = createBindings({ store, apps, brimlos, chats, code, codeStore, gatekeepers, reconnected });
+  const bindings = createBindings({
+    store,
+    apps,
+    brimlos,
+    chats,
+    code,
+    codeStore,
+    gatekeepers,
+    reconnected,
+    reserve: quota.reserveIn,
+  });
   const blueprints = createBlueprints({ store, apps, bindings, brimlos, code, gatekeepers, workspaces, reserve: quota.reserve });
   const domainShop = createDomainShop({ store, settings, till, sites, workspaces });
   const startups = createStartups(store);
@@ -362,7 +372,7 @@ export function createServices({ dataDir, ownUrl, admins, openrouterKey }: Optio
     startupApi: createStartupApi({ store, settings, startups, keys: apiKeys, modelApi, ownUrl }),
     apiKeys,
     modelApi,
-    sharedChats: createSharedChats({ store, sharing: workspaces.sharing, observers }),
+    sharedChats: createSharedChats({ store, sharing: workspaces.sharing, observers, reserve: quota.reserveIn }),
     runs,
     agent,
     /** Stops running agents and apps, then closes the database. */

@@ -1,6 +1,9 @@
+import { join } from "node:path";
 import { gzipSync } from "node:zlib";
 import type { RpcStub } from "capnweb";
+import Database from "libsql";
 import { expect, test, vi } from "vitest";
+import * as Y from "yjs";
 import type { Workspace } from "../server-api/index.ts";
 import { serve, writeApp } from "./testing.ts";
 
@@ -75,6 +78,60 @@ test("a collaborator can't fill the disk with connections or with rules for inve
   const add = () => hers.newAgentSpawnerGatekeeper({ displayName: "A", modelId: null, env: { A: "x".repeat(19_000) } });
   for (let count = 0; count < 50; count++) await add();
   await expect(Promise.all(Array.from({ length: 10 }, add))).rejects.toThrow("storage is full");
+});
+
+test("copies of chats count, also after the chat was shortened", async () => {
+  const server = await serve({ accountStorageMB: 2 });
+  const { api } = await server.signUp();
+  const workspace = await api.newBrimlo();
+  const chats: number[] = [];
+  async function shareAndShorten() {
+    const chat = await workspace.newChat("Hello", null);
+    chats.push(chat);
+    for (let count = 0; count < 5; count++) await workspace.sendChatMessage(chat, "x".repeat(190_000), null);
+    await workspace.shareChat(chat);
+    await workspace.rewindChat(chat, 1, { acceptLoss: true });
+  }
+  const repeat = async () => {
+    for (let count = 0; count < 4; count++) await shareAndShorten();
+  };
+  await expect(repeat()).rejects.toThrow("The workspace owner’s storage is full: 2 MB.");
+  for (const chat of chats) await workspace.deleteChat(chat, { acceptLoss: true });
+  await vi.waitFor(async () => workspace.beginChatAttachment({ mimeType: "", size: 1_500_000 }), 10_000);
+});
+
+test("unsaved code of deleted chats counts, and can't fill the owner's storage", async () => {
+  const server = await serve({ accountStorageMB: 100 });
+  const { api, token } = await server.signUp();
+  const workspace = await api.newBrimlo();
+  const { id } = await workspace.getMetadata();
+  const app = String(await (await workspace.createBrimlo("Notes")).getId());
+  for (let count = 0; count < 4; count++) {
+    const chat = await workspace.newChat("Hello", null);
+    const code = new Y.Doc();
+    code.getMap(app).set("notes.txt", new Y.Text("x".repeat(15_000_000)));
+    await workspace.updateCode(Y.encodeStateAsUpdate(code), chat);
+    await workspace.deleteChat(chat, { acceptLoss: true });
+  }
+  await server.restart();
+  const again = await (await server.connect().authenticate(token)).openBrimlo(id);
+  const attach = () => again.beginChatAttachment({ mimeType: "", size: 48_000_000 });
+  await attach();
+  await expect(Promise.resolve(attach())).rejects.toThrow("storage is full");
+});
+
+test("of the runs that a computer reports, only the newest are stored", async () => {
+  const server = await serve();
+  const { api, token } = await server.signUp();
+  const headers = { authorization: `Bearer ${token}` };
+  for (let run = 0; run < 1_010; run++) {
+    const body = JSON.stringify({ phase: "start", runId: String(run), startedAt: run });
+    expect((await fetch(`${server.url}/api/agent-runs`, { method: "POST", headers, body })).status).toBe(204);
+  }
+  expect((await api.listAgentRuns())[0]).toMatchObject({ runId: "1009" });
+  const database = new Database(join(server.dataDir, "server.db"), { readonly: true });
+  expect(database.prepare("select count(*) as runs from agent_runs").get()).toMatchObject({ runs: 1_000 });
+  database.close();
 });
 
 test("a small template file that decompresses to a large one is rejected", async () => {

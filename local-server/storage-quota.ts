@@ -44,11 +44,47 @@ function sizeOf(folder: string): number {
 const inWords = (megabytes: number) => (megabytes < 1024 ? `${megabytes} MB` : `${Math.round(megabytes / 102.4) / 10} GB`);
 
 /**
- * Limits the disk space of each app and each account. An account's storage is the app data, messages, attached files, connections and code of its
- * workspaces, and its templates. `appsFolder` has a subfolder with the app data of each workspace.
+ * SQL sets of the ids that belong to the account `?1`, by the column that refers to them. If a table has several of these columns, the first
+ * one counts: what collaborators store in a workspace counts for its owner. `own` has the ids of the account's workspaces.
+ */
+const OWN_IDS = {
+  workspace_id: "own",
+  brimlo_id: "(select id from brimlos where workspace_id in own)",
+  connection_id: "(select id from connections where account_id = ?1)",
+  blueprint_id: "(select id from blueprints where account_id = ?1)",
+  link_id: "(select id from share_links where workspace_id in own)",
+  account_id: "(?1)",
+};
+
+/**
+ * Returns the SQL query for the size of all texts and files in the database that would be deleted with the account `?1`. Derived from the
+ * foreign keys, so that no table is missing.
+ */
+function sizeQuery(store: Store): string {
+  const tables = store.all<{ name: string; keys: string; columns: string }>(
+    `select name,
+       (select json_group_array("from") from pragma_foreign_key_list(name) where on_delete = 'CASCADE') as keys,
+       (select group_concat('coalesce(octet_length("' || name || '"), 0)', ' + ')
+         from pragma_table_info(sqlite_master.name) where type in ('TEXT', 'BLOB')) as columns
+     from sqlite_master where type = 'table'`,
+  );
+  const sizes = tables.flatMap(({ name, keys, columns }) => {
+    const key = Object.entries(OWN_IDS).find(([column]) => (JSON.parse(keys) as string[]).includes(column));
+    return key && columns ? `select sum(${columns}) as bytes from ${name} where ${key[0]} in ${key[1]}` : [];
+  });
+  const files = "select sum(size) from attachments where workspace_id in own";
+  return `with own as (select id from workspaces where account_id = ?1)
+    select coalesce(sum(bytes), 0) as bytes from (${[...sizes, files].join(" union all ")})`;
+}
+
+/**
+ * Limits the disk space of each app and each account. An account's storage is everything that would be deleted with it: the app data, chats,
+ * attached files, connections and code of its workspaces, and its templates. `appsFolder` has a subfolder with the app data of each
+ * workspace.
  */
 export function createStorageQuota({ store, settings, appsFolder }: Options) {
   const measured = new Map<string, { bytes: number; until: number }>();
+  let query: string | undefined;
   /** The account's storage. Callers add what they are about to store to `bytes`. */
   function storageOf(accountId: string) {
     const begin = Date.now();
@@ -56,20 +92,8 @@ export function createStorageQuota({ store, settings, appsFolder }: Options) {
     if (known && known.until > begin) return known;
     const workspaces = store.all<{ id: string }>("select id from workspaces where account_id = ?", accountId);
     const appData = workspaces.reduce((sum, { id }) => sum + sizeOf(join(appsFolder, id)), 0);
-    const { bytes } = store.get<{ bytes: number }>(
-      `with own as (select id from workspaces where account_id = ?1)
-       select coalesce(sum(bytes), 0) as bytes from (
-         select octet_length(files) + coalesce(octet_length(screenshot), 0) as bytes from blueprints where account_id = ?1
-         union all select size from attachments where workspace_id in own
-         union all select octet_length(body) from messages where workspace_id in own
-         union all select octet_length(answer) from done_calls
-           where brimlo_id in (select id from brimlos where workspace_id in own)
-         union all select octet_length(url) + octet_length(made) from gatekeepers where workspace_id in own
-         union all select octet_length(content) from code where workspace_id in own
-         union all select octet_length(content) from proposals where workspace_id in own
-         union all select octet_length(content) from code_drafts where workspace_id in own)`,
-      accountId,
-    )!;
+    query ??= sizeQuery(store);
+    const { bytes } = store.get<{ bytes: number }>(query, accountId)!;
     const now = Date.now();
     const found = { bytes: appData + bytes, until: now + Math.max(MIN_CACHE_MS, 100 * (now - begin)) };
     measured.set(accountId, found);

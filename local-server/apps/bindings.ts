@@ -2,6 +2,7 @@ import type { BindingRecord, BlueprintAnnotation, BlueprintBinding, ChatAuthor, 
 import type { Chats } from "../chats/chats.ts";
 import type { Gatekeepers } from "../connections/gatekeepers.ts";
 import { PublicError } from "../public-error.ts";
+import type { ReserveStorage } from "../storage-quota.ts";
 import type { Store } from "../store.ts";
 import { areConnectedTo, CONNECTIONS_FILE, connectionsIn, connectionsText, isConnectionName } from "./app-connections.ts";
 import type { Branch } from "./app-data.ts";
@@ -22,6 +23,7 @@ type Collaborators = {
   gatekeepers: Gatekeepers;
   /** Called when an app's connections have changed. */
   reconnected: (workspaceId: string) => void;
+  reserve: ReserveStorage;
 };
 
 const MAX_SUGGESTED = 40;
@@ -51,7 +53,8 @@ export type Bindings = ReturnType<typeof createBindings>;
  * Manages an app's connections: the names by which its code uses them, and their descriptions in blueprints. The names are stored in the
  * app's files, so those proposed in a chat are accepted and discarded with the chat's other changes.
  */
-export function createBindings({ store, apps, brimlos, chats, code, codeStore, gatekeepers, reconnected }: Collaborators) {
+export function createBindings(collaborators: Collaborators) {
+  const { store, apps, brimlos, chats, code, codeStore, gatekeepers, reconnected, reserve } = collaborators;
   store.define(`create table if not exists binding_annotations (
     brimlo_id integer not null references brimlos(id) on delete cascade,
     name text not null,
@@ -254,11 +257,13 @@ export function createBindings({ store, apps, brimlos, chats, code, codeStore, g
     },
     annotate(branch: Branch, name: string, { title, description, suggestValue }: BlueprintAnnotation) {
       if (!Object.hasOwn(connectionsOf(branch), name)) throw new PublicError("This app no longer has that connection.");
+      const text = String(description).trim().slice(0, MAX_TEXT);
+      reserve(branch.workspaceId, text.length, { mayExceed: true });
       store.replace("binding_annotations", {
         brimlo_id: branch.brimloId,
         name,
         title: String(title).trim().slice(0, 200),
-        description: String(description).trim().slice(0, MAX_TEXT),
+        description: text,
         suggest_value: suggestValue === true ? 1 : 0,
       });
     },

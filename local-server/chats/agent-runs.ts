@@ -16,6 +16,8 @@ type Row = {
 export type AgentRuns = ReturnType<typeof createAgentRuns>;
 
 const MAX_LISTED = 200;
+/** Maximum runs stored for an account. More than listed, so that a long run is still there when it ends. */
+const MAX_STORED = 1_000;
 const OUTCOMES = ["completed", "failed", "cancelled"];
 const optional = (value: unknown) => (typeof value === "string" ? value.slice(0, 500) : null);
 
@@ -40,6 +42,15 @@ export function createAgentRuns(store: Store) {
   type Start = { runId: string; runtime: AgentRun["runtime"]; agentName: string; contextId: string | null; startedAt: number };
   type End = { runId: string; runtime: AgentRun["runtime"]; status: string; error?: string | null };
 
+  /** Deletes the account's oldest runs above the limit. */
+  function trim(accountId: string) {
+    store.run(
+      `delete from agent_runs where account_id = ?1 and rowid <=
+         (select rowid from agent_runs where account_id = ?1 order by rowid desc limit 1 offset ?2)`,
+      accountId,
+      MAX_STORED,
+    );
+  }
   /** Stores the start of a run. The reports of its start and end may arrive in either order, so this never changes the status. */
   function start(accountId: string, { runId, runtime, agentName, contextId, startedAt }: Start, title: string | null = null) {
     store.run(
@@ -54,6 +65,7 @@ export function createAgentRuns(store: Store) {
       title,
       startedAt,
     );
+    trim(accountId);
   }
   function end(accountId: string, { runId, runtime, status, error = null }: End) {
     const now = Date.now();
@@ -68,6 +80,7 @@ export function createAgentRuns(store: Store) {
       now,
       now,
     );
+    trim(accountId);
   }
 
   return {

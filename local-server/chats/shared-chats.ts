@@ -4,6 +4,7 @@ import { aroundCommand } from "../../app/common/slash-command-text.ts";
 import type { ChatAuthor, ChatShare, ChatSharing, SharedChat, SharedMessage } from "../../server-api/index.ts";
 import type { Observers } from "../connections/observers.ts";
 import { PublicError } from "../public-error.ts";
+import type { ReserveStorage } from "../storage-quota.ts";
 import type { Store } from "../store.ts";
 import type { Workspaces } from "../workspaces/workspaces.ts";
 import type { ChatContent } from "./entries.ts";
@@ -18,13 +19,14 @@ type Collaborators = {
   store: Store;
   sharing: Pick<Workspaces["sharing"], "isPrivate" | "ownerOf">;
   observers: Pick<Observers, "sourcesOf">;
+  reserve: ReserveStorage;
 };
 
 /**
  * Read-only copies of chats, each with a public link. A copy is stored, so later changes of the chat don't affect it. It is deleted when its
  * creator may no longer share the workspace.
  */
-export function createSharedChats({ store, sharing: { isPrivate, ownerOf }, observers }: Collaborators) {
+export function createSharedChats({ store, sharing: { isPrivate, ownerOf }, observers, reserve }: Collaborators) {
   function copyOf(workspaceId: string, chatId: number): Copy {
     const { title } = store.get<{ title: string }>(
       "select title from chats where workspace_id = ? and id = ?",
@@ -70,6 +72,7 @@ export function createSharedChats({ store, sharing: { isPrivate, ownerOf }, obse
       if (!mayShare) throw new PublicError("Only the workspace’s owner can share this chat, because it read from connections.");
       const [token, shared] = [randomBytes(24).toString("base64url"), Date.now()];
       const copy = JSON.stringify(copyOf(workspaceId, chatId));
+      reserve(workspaceId, copy.length);
       store.insert("chat_copies", { token, workspace_id: workspaceId, chat_id: chatId, shared, copy, created_by: by });
       return { token, sharedAt: new Date(shared) };
     },

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { createSealingKeys } from "../../app/common/sealing-keys.ts";
 import type { Model, ModelProvider, OwnModelConfig } from "../../server-api/index.ts";
 import { PublicError } from "../public-error.ts";
+import type { StorageQuota } from "../storage-quota.ts";
 import type { Store } from "../store.ts";
 
 type Row = {
@@ -35,7 +36,7 @@ function webAddress(text: unknown): string {
 }
 
 /** Models that people added, each with an API key. The keys are encrypted; the encryption key is a file in the data folder. */
-export function createOwnModels(store: Store, dataDir: string) {
+export function createOwnModels(store: Store, dataDir: string, reserve: StorageQuota["reserve"]) {
   store.define(`create table if not exists own_models (
     account_id text not null references accounts(id) on delete cascade,
     id text not null,
@@ -76,12 +77,14 @@ export function createOwnModels(store: Store, dataDir: string) {
       const [id, name] = [clean(model?.id), clean(model?.name)];
       const provider = PROVIDERS.find((known) => known === config?.provider);
       if (!id || !name || !provider) throw new PublicError("A model needs an id, a name and a provider.");
+      const token = keys.encryptString(clean(config?.apiToken, 10_000));
+      reserve(accountId, token.length);
       store.replace("own_models", {
         account_id: accountId,
         id,
         name,
         provider,
-        token: keys.encryptString(clean(config?.apiToken, 10_000)),
+        token,
         payer: clean(config?.accountId),
         address: webAddress(config?.apiUrl),
       });

@@ -35,6 +35,7 @@ import { isFolderSite } from "../apps/brimlos.ts";
 import { titleOf } from "../chats/chats.ts";
 import type { ChatContent } from "../chats/entries.ts";
 import { expandSlashCommand, isCompact, listSlashCommands } from "../chats/slash-commands.ts";
+import { trimDeletedCode } from "../chats/trim-deleted-code.ts";
 import { PageTarget } from "../page-target.ts";
 import { PublicError } from "../public-error.ts";
 import type { Services } from "../services.ts";
@@ -538,7 +539,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
     return known;
   }
   async deleteChat(chatId: number, agreed?: AcceptedLoss) {
-    const { chats, code, proposedChanges } = this.#open;
+    const { chats, code, proposedChanges, store } = this.#open;
     const known = await this.#stopBeforeLoss(chatId, 0, agreed);
     await proposedChanges.dropAll(this.#id, known, this.#asked(agreed), (unsaved) => {
       const isHeir = chats.isHeir(this.#id, known);
@@ -546,6 +547,7 @@ export class WorkspaceTarget extends PageTarget implements Workspace {
       // Continue other people's unsaved code in a new chat, where they find it later. Not if this chat is itself such a continuation.
       const other = unsaved?.wrote.find(({ id }) => id !== this.#me.id);
       if (other && !isHeir) code.placeOf(this.#id, known, other);
+      trimDeletedCode(store, this.#id);
     });
     this.#services.observers.review();
   }

@@ -145,6 +145,11 @@ export interface Brimlo extends RpcTarget {
   /** Connects to a temporary copy of the app and its data. Releasing the object deletes the copy. */
   connectForTrial(chatId?: number | null): MaybePromise<RpcStub<BrimloConnection>>;
   /**
+   * Calls a method of the app without arguments, and streams its result as text, for `deserialize` of the RPC library. Other messages are
+   * sent between the pieces, also on a slow line. Missing on older servers.
+   */
+  exportData(method: string, chatId?: number | null): MaybePromise<ReadableStream<string>>;
+  /**
    * Export the app's page: `exportPdf` prints all of it, `exportPng` takes one screenshot, `exportMp4` records the first seconds. The app
    * runs on a copy of its data. `exportMp4` fails with "nothing to record" if nothing moves.
    */

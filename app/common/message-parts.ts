@@ -10,16 +10,21 @@ const PART_LENGTH = 16 * 1024;
 const MORE = "+";
 const LAST = ".";
 
-export function splitMessage(text: string): string[] {
-  if (text.length <= MAX_WHOLE) return [text];
+/** Splits a text into parts of about 16,000 characters. */
+export function splitText(text: string): string[] {
   const parts: string[] = [];
   for (let at = 0, end = 0; at < text.length; at = end) {
     end = at + PART_LENGTH;
     // Some characters, such as emoji, consist of two UTF-16 units. Both must be in the same part, because each part is encoded separately.
     if ((text.codePointAt(end - 1) ?? 0) > 0xffff) end++;
-    parts.push((end < text.length ? MORE : LAST) + text.slice(at, end));
+    parts.push(text.slice(at, end));
   }
   return parts;
+}
+
+export function splitMessage(text: string): string[] {
+  if (text.length <= MAX_WHOLE) return [text];
+  return splitText(text).map((part, index, { length }) => (index < length - 1 ? MORE : LAST) + part);
 }
 
 /** Hides parts from listeners that are added later. They get the whole message with its last part. */

@@ -1,4 +1,4 @@
-import type { RpcStub } from "capnweb";
+import { type RpcStub, serialize } from "capnweb";
 import type {
   AcceptedLoss,
   BlueprintAnnotation,
@@ -9,6 +9,7 @@ import type {
   WorkspaceRole,
 } from "../../server-api/index.ts";
 import type { Session } from "../accounts/sessions.ts";
+import { streamInPieces } from "../exports/stream-in-pieces.ts";
 import { PageTarget } from "../page-target.ts";
 import { PublicError } from "../public-error.ts";
 import type { Services } from "../services.ts";
@@ -102,6 +103,10 @@ export class BrimloTarget extends PageTarget implements Brimlo {
     return open().apps.connectForTrial(session(), workspaceId, this.#id, chatId) as Promise<unknown> as Promise<
       RpcStub<BrimloConnection>
     >;
+  }
+  async exportData(method: string, chatId?: number | null) {
+    using app = (await this.connectToBrimlo(chatId)) as unknown as BrimloConnection & Disposable;
+    return streamInPieces(serialize(await app[String(method)]!()), this.#access.session().accountId);
   }
   exportPdf(chatId?: number | null) {
     return this.#exports.pdf(this.#wanted(chatId));

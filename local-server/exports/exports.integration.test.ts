@@ -4,6 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { deserialize } from "capnweb";
 import { expect, onTestFinished, test } from "vitest";
 import { serve, writeApp } from "../testing.ts";
 
@@ -76,6 +77,47 @@ test("an app is exported as PDF and PNG with all its content, without lasting ch
   expect(picture.readUInt32BE(20)).toBeGreaterThan(6_000);
   expect(await (await app.connectToBrimlo()).visit!()).toBe(1);
   expect(heard).toEqual([]);
+});
+
+test("an app's data and files are streamed in small pieces, so that other messages aren't queued behind them", async () => {
+  const { server, workspace } = await begin();
+  const text = "🌷a".repeat(400_000);
+  const code = {
+    "server.js": `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject { read() { return { text: "🌷a".repeat(400_000), day: new Date(0) }; } }`,
+    "client.js": `document.body.textContent = "🌷a".repeat(10_000);`,
+  };
+  const app = await writeApp(workspace, "Tulips", code);
+  const piecesOf = async <Piece>(stream: ReadableStream<Piece>) => {
+    const pieces: Piece[] = [];
+    await stream.pipeTo(new WritableStream({ write: (piece) => void pieces.push(piece) }));
+    return pieces;
+  };
+  const data = await piecesOf(await app.exportData("read"));
+  expect(deserialize(data.join(""))).toEqual({ text, day: new Date(0) });
+  const picture = await piecesOf(await app.exportPng());
+  for (const pieces of [data, picture]) {
+    expect(pieces.length).toBeGreaterThan(5);
+    expect(Math.max(...pieces.map(({ length }) => length))).toBeLessThan(20_000);
+  }
+  await expect(app.exportData("nothing")).rejects.toThrow("has no method “nothing”");
+
+  // Unread exports can't fill the server's memory.
+  const unread = await Promise.all(Array.from({ length: 10 }, () => app.exportData("read")));
+  await expect(app.exportData("read")).rejects.toThrow("Too many exports");
+  for (const stream of unread) expect(await piecesOf(stream)).toEqual(data);
+
+  // A person can't call more methods this way than with `connectToBrimlo`.
+  const site = await writeApp(workspace, "Bakery", code, "SITE");
+  const { api: bens, root } = await server.signUp("Ben");
+  await workspace.addCollaborator("ben", "use");
+  const seen = (await bens.openBrimlo((await workspace.getMetadata()).id)) as unknown as typeof workspace;
+  await expect(seen.getBrimlo(await site.getId()).exportData("read")).rejects.toThrow("not change it");
+
+  // A lost connection doesn't look like the end of the data.
+  const cut = await seen.getBrimlo(await app.getId()).exportData("read");
+  root[Symbol.dispose]();
+  await expect(piecesOf(cut)).rejects.toThrow();
 });
 
 test("a PDF includes content that fades in, grows, is off-screen or appears on scrolling", async () => {

@@ -4,6 +4,7 @@ import type { Brimlos } from "../apps/brimlos.ts";
 import { PublicError } from "../public-error.ts";
 import { createVideoEncoder } from "./encode-video.ts";
 import { type ShownApp, showApp } from "./render-app.ts";
+import { streamInPieces } from "./stream-in-pieces.ts";
 
 /** Timeout in ms for drawing the page, and for each frame of a video. Above it, the page hangs. */
 const LIMIT = 115_000;
@@ -37,7 +38,7 @@ export function createExports({ apps, brimlos }: { apps: Apps; brimlos: Brimlos 
       const signal = AbortSignal.any([session.signal, limit.signal]);
       shown = await showApp({ title, jsCode: page.jsCode, app, ...SCREEN, isFilmed: verb === "record", signal });
       if (shown.isEmpty) throw new PublicError(`This app shows nothing, so there is nothing to ${verb}.`);
-      return new Blob([(await work(shown, () => timer.refresh())) as Uint8Array<ArrayBuffer>]).stream();
+      return streamInPieces(await work(shown, () => timer.refresh()), session.accountId);
     } catch (error) {
       if (limit.signal.aborted) throw new PublicError("This app took too long to be drawn. Try again.");
       throw error;

@@ -4,7 +4,7 @@ import type { RpcStub } from "capnweb";
 import { expect, test } from "vitest";
 import type { Workspace } from "../../server-api/index.ts";
 import { launchForAda } from "../accounts.ts";
-import { goTo, type Running } from "../launch.ts";
+import { goTo, type Running, until } from "../launch.ts";
 import { officeFile } from "../office-file.ts";
 import { takeScreenshot } from "../screenshots.ts";
 import { write } from "../scripted-workspace.ts";
@@ -15,7 +15,8 @@ async function chooseExport({ page }: Running, label: string) {
   await page.getByRole("menuitem", { name: label }).click();
 }
 async function saveAs(app: Running, path: string) {
-  const dialog = await app.dialog("Save as");
+  // Drawing a PDF on a busy machine takes longer than `dialog` waits.
+  const dialog = await until(() => app.dialog("Save as"));
   await dialog.getByLabel("Path").fill(path);
   await dialog.getByRole("button", { name: "Save" }).click();
 }
@@ -69,7 +70,7 @@ test("a document is exported as Word and PDF, one export at a time, and a failed
   expect(existsSync("/proc/harvest.docx")).toBe(false);
 });
 
-test("an export that takes longer than a minute goes on, and can be cancelled", async () => {
+test("an export that takes longer than a minute goes on, can be cancelled, and its failure stays visible", async () => {
   const { app, person } = await launchForAda();
   const { page, home } = app;
   const workspace = (await person.account.newBrimloFromBlueprint("document")) as unknown as RpcStub<Workspace>;
@@ -81,22 +82,27 @@ test("an export that takes longer than a minute goes on, and can be cancelled", 
   await page.goto(`http://velmo-app.localhost/workspace/${id}`);
   await page.frameLocator('iframe[title="App UI"]').getByText("Ten baskets").waitFor();
   const notice = page.getByRole("listitem").filter({ hasText: "Exporting to Word (.docx) takes longer than usual" });
-  const deliver = line.hold("getDocument");
-  for (const cancels of [true, false]) {
+  const failure = page.getByRole("alert").filter({ hasText: "Could not export Word (.docx)" });
+  for (const end of ["cancelled", "saved", "failed"]) {
+    const deliver = line.hold("getDocument");
     await chooseExport(app, "Word (.docx)");
     await page.clock.fastForward(61_000);
     await notice.waitFor();
     await takeScreenshot(page, "takes-longer");
-    if (cancels) await notice.getByRole("button", { name: "Cancel" }).click();
-    else {
-      deliver();
+    if (end === "cancelled") await notice.getByRole("button", { name: "Cancel" }).click();
+    if (end === "failed") line.drop();
+    deliver();
+    if (end === "saved") {
       await saveAs(app, join(home, "harvest"));
       await page.getByText("Saved harvest.docx").waitFor();
     }
     await notice.waitFor({ state: "detached" });
     await page.locator('button[aria-label="Export"]:not([aria-disabled])').waitFor();
+    expect(await failure.count()).toBe(end === "failed" ? 1 : 0);
   }
-  expect(await page.getByText("Could not export").count()).toBe(0);
+  await page.clock.fastForward(60_000);
+  await failure.getByRole("button", { name: "Dismiss" }).click();
+  await failure.waitFor({ state: "detached" });
 });
 
 test("sheets and slides are exported as Office files", async () => {

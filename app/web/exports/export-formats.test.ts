@@ -1,3 +1,4 @@
+import { serialize } from "capnweb";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { ExportContentError, exportFileName, FileWriteError } from "../foundation/file-transfers.ts";
 import { exportFailureToast, exportItemsFor, formatFileSize } from "./export-formats.ts";
@@ -15,51 +16,77 @@ test.each([
   expect(itemsFor(id).map(({ label }) => label)).toEqual([...EVERYWHERE, ...more]);
 });
 
-test("building exports come from the app's methods, and its connection is always disposed of", async () => {
-  const events: string[] = [];
-  const connection = {
+const streamOf = (...pieces: string[]) =>
+  new ReadableStream({
+    start(controller) {
+      for (const piece of pieces) controller.enqueue(piece);
+      controller.close();
+    },
+  });
+
+test.each(["current", "older"])("building exports come from the app's methods, on a server that is %s", async (server) => {
+  const chats: number[] = [];
+  let released = 0;
+  const methods: Record<string, () => Promise<unknown>> = {
     exportDxf: async () => "0\nSECTION",
-    exportDuzuve: async () => ({ walls: [1] }),
+    exportDuzuve: async () => ({ walls: ["🧱"] }),
     exportIfc: async () => {
       throw new Error("No walls yet.");
     },
-    [Symbol.dispose]: () => events.push("released"),
   };
-  const connectToBrimlo = async (chat: number) => {
-    events.push(`chat ${chat}`);
-    return connection;
+  const app = {
+    async exportData(method: string, chat: number) {
+      if (server === "older") throw new TypeError("'exportData' is not a function.");
+      expect(chat).toBe(7);
+      return streamOf(...serialize(await methods[method]!()));
+    },
+    async connectToBrimlo(chat: number) {
+      chats.push(chat);
+      return { ...methods, [Symbol.dispose]: () => released++ };
+    },
   };
   const make = async (id: string) => {
     const item = itemsFor("building").find((one) => one.id === id)!;
-    return new Response(await item.start({ connectToBrimlo } as never, 7)).text();
+    return new Response(await item.start(app as never, 7)).text();
   };
   expect(await make("dxf")).toBe("0\nSECTION");
-  expect(await make("json")).toBe('{\n  "walls": [\n    1\n  ]\n}');
+  expect(await make("json")).toBe('{\n  "walls": [\n    "🧱"\n  ]\n}');
   await expect(make("ifc")).rejects.toThrow("This app could not be read for export: No walls yet.");
-  expect(events).toEqual(["chat 7", "released", "chat 7", "released", "chat 7", "released"]);
+  expect([chats, released]).toEqual([[7, 7, 7], 3]);
+  app.connectToBrimlo = () => Promise.reject(new Error("The app didn’t start."));
+  await expect(make("dxf")).rejects.toThrow(/^The app didn’t start\.$/);
 });
 
 test("an export waits for an app that takes minutes, until the person cancels", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const events: string[] = [];
-  const connection = {
-    exportDxf: () => new Promise((resolve) => setTimeout(resolve, 600_000, "0\nSECTION")),
-    [Symbol.dispose]: () => events.push("released"),
-  };
-  const [dxf] = itemsFor("building").slice(-3);
-  const app = { connectToBrimlo: async () => connection } as never;
-  const file = dxf!.start(app, null, new AbortController().signal);
+  const start = (app: object, signal: AbortSignal) =>
+    itemsFor("building")
+      .at(-3)!
+      .start(app as never, null, signal);
+  const released = vi.fn();
+  const connectToBrimlo = async () => ({ exportDxf: () => new Promise(() => {}), [Symbol.dispose]: released });
+  const after = (stream: ReadableStream) => ({
+    connectToBrimlo,
+    exportData: () => new Promise((resolve) => setTimeout(resolve, 600_000, stream)),
+  });
+  const file = start(after(streamOf(serialize("0\nSECTION"))), new AbortController().signal);
   await vi.advanceTimersByTimeAsync(600_000);
   expect(await new Response(await file).text()).toBe("0\nSECTION");
-  const cancelling = new AbortController();
-  const cancelled = dxf!.start(app, null, cancelling.signal);
-  await vi.advanceTimersByTimeAsync(1_000);
-  cancelling.abort();
-  await expect(cancelled).rejects.toThrow();
-  // Cancelled before the app's connection was open.
-  await expect(dxf!.start(app, null, cancelling.signal)).rejects.toThrow();
-  expect(events).toEqual(["released", "released", "released"]);
+
+  const cancel = vi.fn();
+  const older = { connectToBrimlo, exportData: () => Promise.reject(new TypeError("'exportData' is not a function.")) };
+  for (const app of [after(new ReadableStream({ cancel })), older]) {
+    const cancelling = new AbortController();
+    const cancelled = expect(start(app, cancelling.signal)).rejects.toThrow();
+    await vi.advanceTimersByTimeAsync(1_000);
+    cancelling.abort();
+    // The data arrives after the person has cancelled.
+    await vi.advanceTimersByTimeAsync(600_000);
+    await cancelled;
+  }
+  expect(cancel).toHaveBeenCalledOnce();
+  expect(released).toHaveBeenCalledTimes(3);
 });
 
 test("export errors have readable messages", () => {

@@ -1,5 +1,6 @@
-import type { RpcStub } from "capnweb";
+import { deserialize, type RpcStub } from "capnweb";
 import type { Brimlo, BrimloConnection, OutputKind } from "../../../server-api/index.ts";
+import { isMissingMethodError } from "../foundation/errors.ts";
 import { FileWriteError } from "../foundation/file-transfers.ts";
 import {
   Building2,
@@ -182,13 +183,24 @@ export function untilAborted<Value>(work: PromiseLike<Value>, signal: AbortSigna
 async function readFrom(brimlo: App, method: string, chatId?: number | null, signal?: AbortSignal): Promise<unknown> {
   const connection = (await brimlo.connectToBrimlo(chatId)) as unknown as BrimloConnection & Disposable;
   try {
-    const answer = (async () => connection[method]!())();
-    return await (signal ? untilAborted(answer, signal) : answer);
+    return await readInPieces(brimlo, method, chatId, signal).catch((error) => {
+      if (!isMissingMethodError(error)) throw error;
+      // An older server: all other messages of the session are queued behind the result.
+      const answer = (async () => connection[method]!())();
+      return signal ? untilAborted(answer, signal) : answer;
+    });
   } catch (cause) {
     throw new Error(`This app could not be read for export: ${errorText(cause)}`, { cause });
   } finally {
     connection[Symbol.dispose]();
   }
+}
+
+async function readInPieces(brimlo: App, method: string, chatId?: number | null, signal?: AbortSignal): Promise<unknown> {
+  const pieces: string[] = [];
+  const content = await brimlo.exportData(method, chatId);
+  await content.pipeTo(new WritableStream({ write: (piece) => void pieces.push(piece) }), { signal });
+  return deserialize(pieces.join(""));
 }
 
 function connectionExport(method: string): ExportItem["start"] {

@@ -32,7 +32,9 @@ export function ExportMenu({ brimlo, brimloTitle, chatId, disabled, output }: Pr
     const { signal } = cancelling;
     const made = new AbortController();
     let notice: ReturnType<typeof setTimeout> | undefined;
+    let isLong = false;
     const showNotice = () => {
+      isLong = true;
       const action = { label: "Cancel", onClick: () => cancelling.abort() };
       const title = `Exporting to ${item.label} takes longer than usual`;
       addToast({ title, action }, { timeout: 0, signal: made.signal });
@@ -46,8 +48,10 @@ export function ExportMenu({ brimlo, brimloTitle, chatId, disabled, output }: Pr
       // In a browser, called after the person has chosen the file.
       const produce = async () => {
         notice = setTimeout(showNotice, NOTICE_DELAY_MS);
-        const content = await untilAborted(item.start(app, chatId, signal), signal);
-        return content.pipeThrough(new TransformStream({ flush: endNotice }), { signal });
+        // Also cancels a file that arrives after the person has cancelled the export.
+        const receive = async () =>
+          (await item.start(app, chatId, signal)).pipeThrough(new TransformStream({ flush: endNotice }), { signal });
+        return untilAborted(receive(), signal);
       };
       const options = { description, contentType, extension };
       const file = await saveGeneratedFile(produce, exportFileName(brimloTitle, extension), options);
@@ -57,7 +61,8 @@ export function ExportMenu({ brimlo, brimloTitle, chatId, disabled, output }: Pr
     } catch (error) {
       if (signal.aborted) return;
       console.error(`Failed to export app as ${item.label}:`, error);
-      addToast({ ...exportFailureToast(item, error), variant: "error" });
+      // After a long export, the person may be elsewhere: keep the message until it is closed.
+      addToast({ ...exportFailureToast(item, error), variant: "error" }, isLong ? { timeout: 0 } : {});
     } finally {
       endNotice();
       app[Symbol.dispose]();

@@ -108,8 +108,8 @@ export class PageNavigation {
   }
 
   mayNavigate(url: string, kind: "navigate" | "redirect", isMainFrame: boolean): boolean {
-    // Loads by the application aren't requests of the page. Redirects are always checked.
-    if (kind === "navigate" && !this.#requested.delete(url)) return true;
+    // Loads by the application aren't requests of the page, and never load a frame. Redirects are always checked.
+    if (kind === "navigate" && !this.#requested.delete(url) && isMainFrame) return true;
     const event = Object.assign(new Preventable(), { url, isMainFrame, isSameDocument: false, frame: this.#page.mainFrame });
     if (kind === "redirect") this.#page.emit("will-redirect", event, url, false, isMainFrame);
     else if (isMainFrame) this.#page.emit("will-navigate", event, url, false, true);

@@ -85,6 +85,8 @@ export class WebContents extends EventEmitter implements PageOwner {
   readonly #navigation: PageNavigation;
   readonly #dialogs = new PageDialogs(this);
   #requests = watchRequests(this);
+  /** Ids of requests for documents in frames. If one fails, the page itself has still loaded. */
+  readonly #frameDocuments = new Set<string>();
   #size = new PageSize(this);
   #history: PageHistory;
   readonly #openings = new PageOpenings(this);
@@ -375,13 +377,16 @@ export class WebContents extends EventEmitter implements PageOwner {
         this.#requests.answered(params);
         return;
       case "Network.loadingFailed":
-        if (params.type === "Document") this.#navigation.failure = params.errorText;
+        if (params.type === "Document" && !this.#frameDocuments.delete(params.requestId))
+          this.#navigation.failure = params.errorText;
         this.#requests.failed(params);
         return;
       case "Network.loadingFinished":
+        this.#frameDocuments.delete(params.requestId);
         this.#requests.finished(params);
         return;
       case "Network.requestWillBeSent":
+        if (params.type === "Document" && params.frameId !== this.#targetId) this.#frameDocuments.add(params.requestId);
         this.#requests.sent(params);
         return;
       case "Runtime.consoleAPICalled":

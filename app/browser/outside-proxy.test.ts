@@ -1,10 +1,22 @@
 import { once } from "node:events";
-import { type AddressInfo, connect, createServer } from "node:net";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { hostname } from "node:os";
+import type { Session } from "electron";
 import { afterEach, expect, test, vi } from "vitest";
-import { startOutsideProxy } from "./outside-proxy.ts";
+import { allowOpenedPort, startOutsideProxy, useOutsideProxy } from "./outside-proxy.ts";
 
 afterEach(() => void vi.useRealTimers());
+
+/** Requests a connection from a proxy. */
+async function requestFrom(proxyPort: number, host: string, to: number) {
+  const page = connect(proxyPort, "127.0.0.1");
+  page.write(Buffer.from([5, 1, 0]));
+  await once(page, "data");
+  const port = Buffer.alloc(2);
+  port.writeUInt16BE(to);
+  page.write(Buffer.concat([Buffer.from([5, 1, 0, 3, host.length]), Buffer.from(host), port]));
+  return page;
+}
 
 /** Starts the proxy with one open question, and a server that returns what it receives. */
 async function setUp() {
@@ -19,15 +31,7 @@ async function setUp() {
     onLate,
   });
   const serverPort = (server.address() as AddressInfo).port;
-  async function request(host: string, to = serverPort) {
-    const page = connect(proxy.port, "127.0.0.1");
-    page.write(Buffer.from([5, 1, 0]));
-    await once(page, "data");
-    const port = Buffer.alloc(2);
-    port.writeUInt16BE(to);
-    page.write(Buffer.concat([Buffer.from([5, 1, 0, 3, host.length]), Buffer.from(host), port]));
-    return page;
-  }
+  const request = (host: string, to = serverPort) => requestFrom(proxy.port, host, to);
   const end = () => {
     proxy.close();
     server.close();
@@ -83,5 +87,51 @@ test("connections to this computer wait for an answer only if another program li
     expect(isOwnPort).toHaveBeenCalledTimes(2);
   } finally {
     end();
+  }
+});
+
+test("a program of this computer is free for its own page, but not for pages of other ports", async () => {
+  const servers = [0, 1, 2].map(() => createServer((client) => client.pipe(client)).listen(0));
+  await Promise.all(servers.map((server) => once(server, "listening")));
+  const [program, other, project] = servers.map((server) => (server.address() as AddressInfo).port) as [number, number, number];
+  const asked: string[] = [];
+  let proxyPort = 0;
+  const partition = {
+    setSpellCheckerEnabled() {},
+    async setProxy({ proxyRules }: { proxyRules: string }) {
+      proxyPort = Number(new URL(proxyRules).port);
+    },
+  } as unknown as Session;
+  await useOutsideProxy(partition, {
+    mayReach(host) {
+      asked.push(host);
+      return false;
+    },
+    isOwnPort: (port) => port === project,
+  });
+  const open = (port: number, hasOtherPages: boolean) => allowOpenedPort(partition, `http://127.0.0.1:${port}/`, hasOtherPages);
+  const clients: Socket[] = [];
+  async function isAllowed(port: number) {
+    const client = await requestFrom(proxyPort, "localhost", port);
+    clients.push(client);
+    return (await once(client, "data"))[0][1] === 0;
+  }
+  try {
+    open(program, true);
+    expect(await isAllowed(program)).toBe(true);
+    // A redirect leads to a page of the project, which the agent may have written. Its requests must not use the idle connection.
+    const idle = once(clients[0]!, "close");
+    expect(await isAllowed(project)).toBe(true);
+    await idle;
+    expect([await isAllowed(program), asked]).toEqual([false, [`localhost:${program}`]]);
+    open(other, true);
+    expect([await isAllowed(other), await isAllowed(project)]).toEqual([false, true]);
+    // This page replaces all others.
+    open(other, false);
+    expect([await isAllowed(other), await isAllowed(program)]).toEqual([true, false]);
+    expect(clients[1]!.destroyed).toBe(false);
+  } finally {
+    for (const client of clients) client.destroy();
+    for (const server of servers) server.close();
   }
 });

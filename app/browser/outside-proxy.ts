@@ -2,7 +2,7 @@
  * Proxy for connections from a project's pages to other computers, and to other programs of this computer. A page could send data there in
  * any kind of request, so the proxy decides by host and port only: for HTTP, WebSockets, preconnects and WebRTC alike.
  */
-import { connect } from "node:net";
+import { connect, type Socket } from "node:net";
 import { type Session, session, type WebContents } from "electron";
 import { servesThisComputer } from "../common/loopback.ts";
 import { openTunnel } from "../common/proxy-settings.ts";
@@ -30,16 +30,89 @@ export type OutsideDecisions = {
   onLate?: () => void;
 };
 
-/** For each session with a proxy, the ports of this computer at which the person or the agent has opened a page. */
-const openedPorts = new WeakMap<Session, Set<number>>();
+/** Decides which connections of a partition's pages need a question. */
+function createLimits({ mayReach, isOwnPort }: OutsideDecisions) {
+  /** Cache of `isOwnPort`, which takes up to a second on Windows. */
+  const ownPorts = new Map<number, Promise<boolean> | boolean>();
+  async function isOwn(port: number) {
+    const answer = ownPorts.get(port) ?? isOwnPort(port);
+    ownPorts.set(port, answer);
+    // Another program may get the port after the project has ended.
+    if (await answer) ownPorts.delete(port);
+    return answer;
+  }
+  /**
+   * The port of the partition's only page, which needs no permission. The proxy can't tell pages apart, so the value is null if the partition
+   * may also have a page of another port. Undefined before the first page.
+   */
+  let freePort: number | null | undefined;
+  /** Connections to `freePort`. */
+  const connections = new Set<Socket>();
+  function setFreePort(port: number | null) {
+    if (port === freePort) return;
+    freePort = port;
+    // Chromium would use idle connections for the next page, too.
+    for (const connection of connections) connection.destroy();
+  }
+
+  async function mayReachPort(name: string, port: number, connection?: Socket): Promise<boolean> {
+    // Ask nothing if the port is closed: the project's server may be restarting.
+    if (!ownPorts.has(port) && !(await takesConnections(`http://${name}:${port}`))) return true;
+    if (await isOwn(port)) {
+      setFreePort(null);
+      return true;
+    }
+    if (port !== freePort) return mayReach(`localhost:${port}`);
+    if (connection) connections.add(connection);
+    connection?.once("close", () => connections.delete(connection));
+    return true;
+  }
+  return {
+    /** Whether a page may connect to a host, named as in a URL. `connection`: the one that waits for the answer. */
+    mayConnect: async (name: string, port: number, connection?: Socket): Promise<boolean> =>
+      servesThisComputer(name) ? mayReachPort(name, port, connection) : mayReach(name),
+    open(port: number, hasOtherPages: boolean) {
+      if (port !== freePort) setFreePort(hasOtherPages && freePort !== undefined ? null : port);
+    },
+  };
+}
+
+/** The limits of each session with a proxy. */
+const limits = new WeakMap<Session, ReturnType<typeof createLimits>>();
 /** Whether a page connects to other computers only through the proxy. */
-export const usesOutsideProxy = (page: WebContents) => openedPorts.has(page.session);
+export const usesOutsideProxy = (page: WebContents) => limits.has(page.session);
 
 const portOf = (url: string) => Number(new URL(url).port || (url.startsWith("https:") ? 443 : 80));
+/** Only browsers resolve all names that end in ".localhost". */
+const resolvableHost = (host: string) => host.replace(/^.+\.localhost\.?$/, "localhost");
 
-/** Call before loading a URL that the person or the agent opens. Its port then needs no question. */
-export function allowOpenedPort(browsing: Session, url: string) {
-  if (isOnThisComputer(url)) openedPorts.get(browsing)?.add(portOf(url));
+/**
+ * Call before loading a URL that the person or the agent opens. Its port then needs no permission, until the partition has a page of another
+ * port. `hasOtherPages`: the page doesn't replace the partition's other pages.
+ */
+export function allowOpenedPort(browsing: Session, url: string, hasOtherPages = false) {
+  if (isOnThisComputer(url)) limits.get(browsing)?.open(portOf(url), hasOtherPages);
+}
+
+/**
+ * Whether a page may open a URL outside its partition. The URL can contain data, so a page with a proxy needs the same permission as for a
+ * connection.
+ */
+export async function mayOpenOutside(page: WebContents, url: string): Promise<boolean> {
+  return limits.get(page.session)?.mayConnect(resolvableHost(new URL(url).hostname), portOf(url)) ?? true;
+}
+
+/**
+ * Blocks pages of this computer in frames of websites, whose partitions have no proxy. The agent may have written the framed page. Call when
+ * the page is created.
+ */
+export function blockLocalFrames(page: WebContents) {
+  if (usesOutsideProxy(page)) return;
+  const check = (event: { url: string; isMainFrame?: boolean; preventDefault: () => void }) => {
+    if (event.isMainFrame === false && isOnThisComputer(event.url) && !isOnThisComputer(page.getURL())) event.preventDefault();
+  };
+  page.on("will-frame-navigate", check);
+  page.on("will-redirect", check);
 }
 
 /** Ports of this computer that refused the last connection through a proxy. */
@@ -55,8 +128,8 @@ export const causeOf = (error: string, url: string) =>
  * no proxy: a dev server may serve thousands of files.
  */
 export async function useOutsideProxy(browsing: Session, decisions: OutsideDecisions, ownUrl?: string) {
-  const opened = new Set<number>();
-  openedPorts.set(browsing, opened);
+  const own = createLimits(decisions);
+  limits.set(browsing, own);
   // Chromium would download dictionaries through the proxy, and the person would be asked about their host.
   browsing.setSpellCheckerEnabled(false);
   const direct = ownUrl ? DIRECT_HOSTS.map((host) => `${host}:${portOf(ownUrl)}`) : [];
@@ -67,41 +140,24 @@ export async function useOutsideProxy(browsing: Session, decisions: OutsideDecis
     });
   // Nothing listens on port 9: if the proxy can't start, pages reach only their own server.
   await useProxy(9);
-  const { port } = await startOutsideProxy(decisions, opened);
+  const { port } = await startOutsideProxy(decisions, own);
   await useProxy(port);
 }
 
-export function startOutsideProxy({ mayReach, isOwnPort, onLate }: OutsideDecisions, opened: ReadonlySet<number> = new Set()) {
-  /** Cache of `isOwnPort`, which takes up to a second on Windows. */
-  const ownPorts = new Map<number, Promise<boolean> | boolean>();
-  async function isOwn(port: number) {
-    const answer = ownPorts.get(port) ?? isOwnPort(port);
-    ownPorts.set(port, answer);
-    // Another program may get the port after the project has ended.
-    if (await answer) ownPorts.delete(port);
-    return answer;
-  }
-  async function mayReachPort(address: string, port: number) {
-    if (opened.has(port)) return true;
-    // Ask nothing if the port is closed: the project's server may be restarting.
-    if (!ownPorts.has(port) && !(await takesConnections(`http://${address}:${port}`))) return true;
-    return (await isOwn(port)) || mayReach(`localhost:${port}`);
-  }
-
+export function startOutsideProxy(decisions: OutsideDecisions, { mayConnect } = createLimits(decisions)) {
   return startSocksServer({
     async connectTo(page, { host: asked, port }) {
-      // Only browsers resolve all names that end in ".localhost".
-      const host = asked.replace(/^.+\.localhost\.?$/, "localhost");
+      const host = resolvableHost(asked);
       const start = Date.now();
       let hasTimedOut = false;
       page.once("close", () => {
         hasTimedOut = Date.now() - start > GIVES_UP_MS;
       });
       const name = host.includes(":") ? `[${host}]` : host;
-      const isLocal = servesThisComputer(name);
-      if (!(await (isLocal ? mayReachPort(name, port) : mayReach(name)))) return page.end(REFUSED);
-      if (hasTimedOut) return onLate?.();
+      if (!(await mayConnect(name, port, page))) return page.end(REFUSED);
+      if (hasTimedOut) return decisions.onLate?.();
       if (page.destroyed) return;
+      const isLocal = servesThisComputer(name);
       // Confirm before the server has answered: the page then gets the usual errors of a failed connection, not those of a proxy.
       page.pause().write(CONNECTED);
       try {

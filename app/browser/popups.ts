@@ -6,7 +6,7 @@ import { guardUnload } from "./before-unload.ts";
 import { type FormInputReport, formInputScript } from "./form-input-script.ts";
 import { reloadForPerson, trackFormSubmissions } from "./form-resubmission.ts";
 import { showLoadErrors } from "./load-errors.ts";
-import { usesOutsideProxy } from "./outside-proxy.ts";
+import { blockLocalFrames, usesOutsideProxy } from "./outside-proxy.ts";
 import { runPageScripts } from "./page-connection.ts";
 import { handleShortcuts } from "./page-shortcuts.ts";
 import { TYPED_SECRETS } from "./typed-secrets.ts";
@@ -58,6 +58,7 @@ export function guardPopups(page: WebContents, guards: Guards) {
   trackUserActivation(page);
   // Without this, WebRTC connections of Electron's pages would bypass the proxy.
   if (usesOutsideProxy(page)) page.setWebRTCIPHandlingPolicy("disable_non_proxied_udp");
+  blockLocalFrames(page);
   page.on("did-create-window", (window: BaseWindow & { webContents: WebContents }) => {
     const { webContents } = window;
     popups.add(window);

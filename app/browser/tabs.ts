@@ -12,7 +12,7 @@ import { type FormInputReport, formInputScript } from "./form-input-script.ts";
 import type { FormRecovery } from "./form-recovery.ts";
 import { reloadForPerson, trackFormSubmissions } from "./form-resubmission.ts";
 import { type Failure, showLoadErrors } from "./load-errors.ts";
-import { allowOpenedPort } from "./outside-proxy.ts";
+import { allowOpenedPort, mayOpenOutside } from "./outside-proxy.ts";
 import { runPageScripts } from "./page-connection.ts";
 import type { BrowserConsoleEntry, BrowserNetworkEntry, PageLogs } from "./page-logs.ts";
 import { handleShortcuts } from "./page-shortcuts.ts";
@@ -193,7 +193,12 @@ export function createBrowserTabs(
       ["]", () => page.navigationHistory.goForward()],
       ["w", () => closeForPerson(id).then((isGone) => isGone && tell.tellClosed(id))],
     ]);
-    page.on("context-menu", (_event, clicked) => tell.openMenu(page, clicked, { openInNewTab, reload: () => reload(page) }));
+    async function openLink(url: string) {
+      if (await mayOpenOutside(page, url)) openInNewTab(url, undefined, isLocalTab(id) && isOnThisComputer(url));
+    }
+    page.on("context-menu", (_event, clicked) =>
+      tell.openMenu(page, clicked, { openInNewTab: openLink, reload: () => reload(page) }),
+    );
     page.on("page-favicon-updated", (_event, icons) => {
       tab.favicon = icons.find((icon: string) => /^(https?:|data:image\/)/.test(icon)) ?? null;
       changed(id);
@@ -223,8 +228,8 @@ export function createBrowserTabs(
     void reloadForPerson(page, () => mayRepeat(window));
   }
   /** `opener`: the page that opens the tab. Without it, the person does, so the tab is shown although they may be typing. */
-  function openInNewTab(url: string, opener?: WebContents) {
-    const id = newId("pop");
+  function openInNewTab(url: string, opener?: WebContents, isLocal = false) {
+    const id = newId(isLocal ? "pop-local" : "pop");
     if (opener) make(id, createView({}), opener);
     if (navigate(id, url, opener && guardOf(opener)?.siteLimit())) tell.tellOpened({ id, url, ...(!opener && { person: true }) });
   }
@@ -243,7 +248,7 @@ export function createBrowserTabs(
     }
     limitSites(page, siteLimit);
     allowOneDownload(page);
-    allowOpenedPort(page.session, url);
+    allowOpenedPort(page.session, url, true);
     // Load errors are shown in the tab.
     void page.loadURL(url).catch(() => {});
     changed(id);

@@ -84,8 +84,13 @@ test("a page of this computer that the agent opens reaches other hosts and progr
   await new Promise<void>((resolve) => outside.listen(0, resolve));
   // The name of this computer isn't a loopback name, but leads to this server.
   const there = `//${hostname()}:${(outside.address() as AddressInfo).port}`;
+  const program = createServer(({ method, url }, response) => response.end(String(method === "POST" && received.push(url!))));
+  await new Promise<void>((resolve) => program.listen(0, "127.0.0.1", resolve));
+  const programUrl = `http://127.0.0.1:${(program.address() as AddressInfo).port}/`;
   let leave = () => {};
-  const project = createServer(({ url }, response) => {
+  let framed = false;
+  const project = createServer(({ url, headers }, response) => {
+    framed ||= headers["sec-fetch-dest"] === "iframe";
     if (url === "/wait") {
       leave = () => response.end();
       return;
@@ -97,18 +102,22 @@ test("a page of this computer that the agent opens reaches other hosts and progr
         ? `onmessage = () => fetch("http:${there}/worker", { mode: "no-cors" })`
         : `<title>Notes</title><link rel="preconnect" href="http:${there}"><img src="http:${there}/image">
           <script>new WebSocket("ws:${there}/socket"); navigator.serviceWorker.register("worker.js");
+          fetch("${programUrl}program", { method: "POST", mode: "no-cors" });
           navigator.serviceWorker.ready.then(({ active }) => active.postMessage(""));
           fetch("wait").then(() => { location = "http:${there}/later" })</script>`,
     );
   });
   await new Promise<void>((resolve) => project.listen(0, "127.0.0.1", resolve));
-  const program = createServer(({ url }, response) => response.end(String(received.push(url!))));
-  await new Promise<void>((resolve) => program.listen(0, "127.0.0.1", resolve));
   const url = `http://127.0.0.1:${(project.address() as AddressInfo).port}/`;
   const open = async (address: string) => (await use(tool("tabs_create", { url: address })))[0]!.match(/agent-[\w-]+/)![0];
-  const question = () => until(() => app.dialog(/connect to/), 60_000);
+  const question = () => until(() => app.dialog(/connect to 2 /), 60_000);
   try {
+    await open(programUrl);
     const opened = open(url);
+    // With pages at two ports, both ports need permission: each page could use the program behind the other one.
+    await (await until(() => app.dialog(/connect to another program/), 60_000))
+      .getByRole("button", { name: "Allow", exact: true })
+      .click();
     await (await question()).getByRole("button", { name: "Don’t allow" }).click();
     const notes = await opened;
     const blocked = /failed \(the user has not allowed this host\) image/;
@@ -120,6 +129,10 @@ test("a page of this computer that the agent opens reaches other hosts and progr
     const ref = (await use(tool("find", { tab_id: tea, query: "notes" })))[0]!.match(/ref_\d+/)![0];
     expect(await use(tool("click", { tab_id: tea, ref }))).toEqual([expect.stringContaining(`Open it with tabs_create: ${url}`)]);
     expect(await use(tool("navigate", { tab_id: tea, url }))).toEqual([expect.stringMatching(/^Opened tab agent-local-/)]);
+    // Nor in a frame.
+    framed = false;
+    await open(server.page(`<title>Coffee</title><iframe src="${url}"></iframe>`, "tea.example"));
+    expect(framed).toBe(false);
     // The agent's turn has ended.
     leave();
     await until(async () => expect((await use(tool("tabs_list", {})))[0]).toContain(`${there}/later`));
@@ -129,13 +142,7 @@ test("a page of this computer that the agent opens reaches other hosts and progr
     await panel.getByRole("tab", { name: "Notes" }).first().click();
     await panel.getByRole("button", { name: "Reload" }).click();
     await (await question()).getByRole("button", { name: "Allow", exact: true }).click();
-    await until(() => expect(received).toEqual(expect.arrayContaining(["/image", "/socket", "/worker"])));
-    const page = (await app.pagesOf("velmo-browser-local")).find((shown) => shown.url() === url)!;
-    await page.evaluate((port) => void fetch(`http://127.0.0.1:${port}/program`), (program.address() as AddressInfo).port);
-    const another = await until(() => app.dialog(/connect to another program on this computer/), 60_000);
-    expect(received).not.toContain("/program");
-    await another.getByRole("button", { name: "Allow", exact: true }).click();
-    await until(() => expect(received).toContain("/program"));
+    await until(() => expect(received).toEqual(expect.arrayContaining(["/image", "/socket", "/worker", "/program"])));
     // When these tabs are loaded again, their questions would delay those of later tests.
     for (const [tab_id] of (await use(tool("tabs_list", {})))[0]!.matchAll(/agent-local-[\w-]+/g))
       await use(tool("tabs_close", { tab_id }));
@@ -149,7 +156,7 @@ test("a page of this computer that the agent opens reaches other hosts and progr
 
 test("the person takes over a tab while the agent works, and returns it", async () => {
   const { page } = app;
-  const url = server.page("<title>Shop</title><button onclick='document.title = `Pressed`'>Next</button>");
+  const url = server.page("<title>Shop</title><button onclick='document.title = `Pressed`'>Next</button>", "tea.example");
   const panel = page.getByRole("region", { name: "Side panel" });
   const task = await openTask(engineOf(app), app.home);
   let go = () => {};
@@ -215,6 +222,7 @@ test("the question before a click shows the button, also if its page is in a bac
   const panel = page.getByRole("region", { name: "Side panel" });
   const url = server.page(
     `<title>Hotel</title><p style="height: 1500px">Rooms</p><button style="background: #f00; padding: 20px">Reserve now</button>`,
+    "tea.example",
   );
   const message = await openNewTask(page, "Hotel");
   model.sayAbout(
@@ -271,8 +279,11 @@ test("clearing the browsing data signs out of sites, not out of Velmo, and revok
 });
 
 test("closing the application's window quits the application, even if a page's sign-in window is open", async () => {
-  const signIn = server.page("<title>Sign in</title>");
-  const url = server.page(`<title>Club</title><button onclick="open('${signIn}', '', 'width=300')">Enter</button>`);
+  const signIn = server.page("<title>Sign in</title>", "tea.example");
+  const url = server.page(
+    `<title>Club</title><button onclick="open('${signIn}', '', 'width=300')">Enter</button>`,
+    "tea.example",
+  );
   const tab_id = (await use(tool("tabs_create", { url })))[0]!.match(/agent-[\w-]+/)![0];
   const ref = (await use(tool("find", { tab_id, query: "enter" })))[0]!.match(/ref_\d+/)![0];
   expect(await use(tool("click", { tab_id, ref }))).toEqual([expect.stringContaining("It opened a window in front of Velmo")]);

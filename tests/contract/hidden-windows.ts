@@ -178,6 +178,20 @@ export const hiddenWindows: Point[] = [
       }),
   ],
   [
+    "a document can be blocked in a frame, and its page still finishes loading",
+    (server) =>
+      withHidden(async ({ webContents }) => {
+        const heard: string[] = [];
+        webContents.on("will-frame-navigate", (event) => {
+          if (event.isMainFrame) return;
+          heard.push(new URL(event.url).pathname);
+          event.preventDefault();
+        });
+        await webContents.loadURL(page(server, "<iframe src=/missing></iframe>"));
+        assert.deepEqual([heard, await webContents.executeJavaScript("frames[0].location.href")], [["/missing"], "about:blank"]);
+      }),
+  ],
+  [
     "a partition's observers hear of each finished and failed request of its pages",
     (server) =>
       withHidden(async (window) => {

@@ -123,6 +123,30 @@ test("a page of this computer sends nothing to other hosts until the person has 
   other.close();
 });
 
+test("a page of this computer can't use other local programs that were captured, or a site that shows the page in a frame", async () => {
+  const reached: string[] = [];
+  const program = createServer(({ method, url }, response) => {
+    reached.push(`${method} ${url}`);
+    response.end();
+  }).listen(0);
+  await once(program, "listening");
+  const { port } = program.address() as AddressInfo;
+  await capture({ url: `http://127.0.0.1:${port}/` });
+  const url = server.page(`<script>fetch("http://127.0.0.1:${port}/run", { method: "POST", mode: "no-cors" })</script>`);
+  expect((await capture({ url })).notAllowed).toEqual([`localhost:${port}`]);
+  const host = hostname().toLowerCase();
+  sites.add(host);
+  await capture({
+    url: server.page(
+      `<iframe src="${url}"></iframe><iframe src="${server.page(`<script>location = "${url}"</script>`, host)}"></iframe>`,
+      host,
+    ),
+  });
+  sites.delete(host);
+  expect(reached).not.toContain("POST /run");
+  program.close();
+});
+
 test("a screenshot opens no site that the person hasn't allowed, however its address is written or reached", async () => {
   const reached: string[] = [];
   const other = createServer((request, response) => {

@@ -206,32 +206,35 @@ test("the Preview stays on local apps; one click on an external link opens one p
   const page = await preview();
   const address = () => new URL(page.url()).pathname;
   const opened = () => app.page.evaluate(() => besides);
-  for (const [link, path] of [
-    ["outside", "/a"],
-    ["both", "/b"],
+  for (const [link, path, answer] of [
+    // The URL may contain data, so the first link to a host needs permission, also after a refusal.
+    ["outside", "/a", "Don’t allow"],
+    ["both", "/b", "Allow"],
     // A redirect by the project's own server.
-    ["away", "/away"],
+    ["away", "/away", null],
   ] as const) {
     // Clicks in the window, like a person.
     const { x, y } = (await page.getByText(link, { exact: true }).boundingBox())!;
     await app.page.mouse.click(RECT.x + x + 5, RECT.y + y + 5);
-    await until(async () => expect(await opened()).toContain(path));
+    if (answer) {
+      const question = await until(() => app.dialog(/connect to outside\.example/));
+      expect(await opened()).toEqual([]);
+      await question.getByRole("button", { name: answer, exact: true }).click();
+    }
+    if (answer !== "Don’t allow") await until(async () => expect(await opened()).toContain(path));
     await new Promise((resolve) => setTimeout(resolve, 600));
   }
   await page.getByText("file", { exact: true }).click();
   expect(address()).toBe("/");
   await page.getByText("more", { exact: true }).click();
   await until(() => expect(address()).toBe("/more"));
-  expect(await opened()).toEqual(["/a", "/b", "/away"]);
+  expect(await opened()).toEqual(["/b", "/away"]);
 
-  // Pop-ups without a click by the person open at most one external page, and only after a question.
+  // Pop-ups without a click by the person open at most one external page.
   await page.evaluate("let ad = 0; setInterval(() => open(`https://outside.example/ad` + ad++), 600)");
-  const question = await app.dialog(/connect to outside\.example/);
-  expect(await opened()).toHaveLength(3);
-  await question.getByRole("button", { name: "Allow", exact: true }).click();
-  await until(async () => expect(await opened()).toHaveLength(4));
+  await until(async () => expect(await opened()).toHaveLength(3));
   await new Promise((resolve) => setTimeout(resolve, 2_000));
-  expect(await opened()).toHaveLength(4);
+  expect(await opened()).toHaveLength(3);
 });
 
 describe("picking an element", () => {

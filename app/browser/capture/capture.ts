@@ -7,7 +7,7 @@ import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { openHiddenWindow, refuseDownloads } from "../../window/hidden-window.ts";
 import { isOnThisComputer } from "../addresses.ts";
 import { guardUnload } from "../before-unload.ts";
-import { allowOpenedPort, type OutsideDecisions, useOutsideProxy } from "../outside-proxy.ts";
+import { allowOpenedPort, blockLocalFrames, type OutsideDecisions, useOutsideProxy } from "../outside-proxy.ts";
 import { attach } from "../page-connection.ts";
 import { scriptCall } from "../page-script.ts";
 import { type CaptureRequest, MAX_DIMENSION, MEDIA_TYPES } from "./capture-request.ts";
@@ -105,6 +105,7 @@ async function shoot(
     // The debugger can't be used before a first page has loaded.
     await load(BOOTSTRAP_PAGE);
     attach(webContents);
+    blockLocalFrames(webContents);
     guardUnload(webContents, async () => true).limitSites({
       isAllowed: isSiteAllowed,
       async ask(to) {

@@ -8,17 +8,16 @@ const BETWEEN_THE_SAME = 3_000;
 type Collaborators = {
   /** Opens the URL beside the previewed page, in its window. */
   open: (window: BaseWindow, url: string) => void;
-  /** Whether a page may connect to a host. Asks the person if the host is new. */
-  mayReach: (host: string) => Promise<boolean>;
+  /** Whether a page may open a URL, which may contain data. Asks the person if its host is new, or if they click again after a refusal. */
+  mayOpen: (page: WebContents, url: string, isClicked: boolean) => Promise<boolean>;
   now?: () => number;
 };
 
 /**
  * Opens external links of a previewed page. The page may be hostile, so only web URLs pass, and one click opens only one of them, though it
- * may arrive both as a navigation and as a popup. Without a click, each document may open one link, on a host that the person has allowed:
- * the URL may contain data of the page.
+ * may arrive both as a navigation and as a popup. Without a click, each document may open one link.
  */
-export function createLinksOut({ open, mayReach, now = Date.now }: Collaborators) {
+export function createLinksOut({ open, mayOpen, now = Date.now }: Collaborators) {
   const lastExternalOpen = new WeakMap<WebContents, { url: string; at: number }>();
   const hasLedAway = new WeakSet<WebContents>();
   return function openFromPreview(window: BaseWindow, page: WebContents, url: string) {
@@ -33,7 +32,6 @@ export function createLinksOut({ open, mayReach, now = Date.now }: Collaborators
       page.once("did-navigate", () => hasLedAway.delete(page));
     }
     lastExternalOpen.set(page, { url, at });
-    if (isClicked) open(window, url);
-    else void mayReach(new URL(url).hostname).then((isAllowed) => isAllowed && open(window, url));
+    void mayOpen(page, url, isClicked).then((isAllowed) => isAllowed && open(window, url));
   };
 }

@@ -41,8 +41,8 @@ export function createHostQuestions({ isAllowed, ask }: Collaborators) {
       open.set(host, next.answer);
       return next.answer;
     },
-    /** Asks about refused hosts again when a page requests them. */
-    forgetRefusals: () => refused.clear(),
+    /** Asks about refused hosts again when a page requests them. `host`: only about this one. */
+    forgetRefusals: (host?: string) => void (host === undefined ? refused.clear() : refused.delete(host)),
   };
 }
 

@@ -2,7 +2,7 @@ import { type BaseWindow, session, type WebContents, WebContentsView } from "ele
 import { isLoopbackAppUrl } from "../../bridge/page-input.ts";
 import type { Rectangle, Result } from "../../bridge/records.ts";
 import { askToRepeat } from "../../browser/navigation-prompts.ts";
-import { allowOpenedPort, useOutsideProxy } from "../../browser/outside-proxy.ts";
+import { allowOpenedPort, mayOpenOutside, useOutsideProxy } from "../../browser/outside-proxy.ts";
 import type { SideBrowser } from "../../browser/side-browser.ts";
 import { createReloadDebouncer } from "../../remote/site-address.ts";
 import type { Windows } from "../../window/main-window.ts";
@@ -31,7 +31,10 @@ type LinksOut = { browser: SideBrowser; hosts: HostQuestions };
 /** Opens external links of previewed pages in the side panel's browser of the same window. */
 export const setUpLinksOut = ({ browser, hosts }: LinksOut) =>
   createLinksOut({
-    mayReach: hosts.mayReach,
+    mayOpen(page, url, isClicked) {
+      if (isClicked) hosts.forgetRefusals(new URL(url).hostname);
+      return mayOpenOutside(page, url);
+    },
     open(window, url) {
       if (browser.openVelmoPage(url)) return;
       // The window may have been closed while the person was asked.

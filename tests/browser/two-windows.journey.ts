@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { newPerson, signIn } from "../accounts.ts";
-import { launch, newHome, type Running, until } from "../launch.ts";
+import { answer, launch, newHome, type Running, until } from "../launch.ts";
 import { type ModelServer, startModelServer, type ToolCall } from "../model-server.ts";
 import { newTask, openPageOf } from "../new-task.ts";
 import { startPageServer } from "../page-server.ts";
@@ -106,6 +106,8 @@ test("links and picks in a Preview, and a server's sites, stay in the window whe
   await other.mouse.click(rect.x + 20, rect.y + 20);
   await until(async () => expect(await told()).toEqual([[], ["a"]]));
   await other.mouse.click(rect.x + 20, rect.y + 20);
+  // In this window, the Preview covers the question.
+  await answer(app.page.getByRole("button", { name: "Allow", exact: true }));
   await until(async () => expect(await told()).toEqual([[], ["a", "https://outside.example/"]]));
   await other.evaluate(() => velmoDesktop.local.hidePreview());
   await panel(other)

@@ -110,7 +110,22 @@ test("a page of this computer that the agent opens reaches other hosts and progr
   await new Promise<void>((resolve) => project.listen(0, "127.0.0.1", resolve));
   const url = `http://127.0.0.1:${(project.address() as AddressInfo).port}/`;
   const open = async (address: string) => (await use(tool("tabs_create", { url: address })))[0]!.match(/agent-[\w-]+/)![0];
-  const question = () => until(() => app.dialog(/connect to 2 /), 60_000);
+  /** Answers each question until `work` is done. On a slow computer, a page's hosts are in several questions. */
+  async function answering<Result>(name: string, work: Promise<Result>): Promise<Result> {
+    let isDone = false;
+    const done = work.finally(() => {
+      isDone = true;
+    });
+    done.catch(() => {});
+    while (!isDone) {
+      const question = await Promise.race([app.dialog(/connect to/).catch(() => null), done.then(() => null)]);
+      await question
+        ?.getByRole("button", { name, exact: true })
+        .click({ timeout: 5_000 })
+        .catch(() => {});
+    }
+    return done;
+  }
   try {
     await open(programUrl);
     const opened = open(url);
@@ -118,11 +133,11 @@ test("a page of this computer that the agent opens reaches other hosts and progr
     await (await until(() => app.dialog(/connect to another program/), 60_000))
       .getByRole("button", { name: "Allow", exact: true })
       .click();
-    await (await question()).getByRole("button", { name: "Don’t allow" }).click();
-    const notes = await opened;
+    const notes = await answering("Don’t allow", opened);
     const blocked = /failed \(the user has not allowed this host\) image/;
-    await until(async () =>
-      expect(await use(tool("network_requests", { tab_id: notes }))).toEqual([expect.stringMatching(blocked)]),
+    await answering(
+      "Don’t allow",
+      until(async () => expect(await use(tool("network_requests", { tab_id: notes }))).toEqual([expect.stringMatching(blocked)])),
     );
     // A website must not lead the agent to the page in a tab without these limits.
     const tea = await open(server.page(`<title>Tea</title><a href="${url}">Open notes</a>`, "tea.example"));
@@ -141,8 +156,10 @@ test("a page of this computer that the agent opens reaches other hosts and progr
     const panel = app.page.getByRole("region", { name: "Side panel" });
     await panel.getByRole("tab", { name: "Notes" }).first().click();
     await panel.getByRole("button", { name: "Reload" }).click();
-    await (await question()).getByRole("button", { name: "Allow", exact: true }).click();
-    await until(() => expect(received).toEqual(expect.arrayContaining(["/image", "/socket", "/worker", "/program"])));
+    await answering(
+      "Allow",
+      until(() => expect(received).toEqual(expect.arrayContaining(["/image", "/socket", "/worker", "/program"])), 60_000),
+    );
     // When these tabs are loaded again, their questions would delay those of later tests.
     for (const [tab_id] of (await use(tool("tabs_list", {})))[0]!.matchAll(/agent-local-[\w-]+/g))
       await use(tool("tabs_close", { tab_id }));

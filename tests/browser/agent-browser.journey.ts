@@ -371,6 +371,23 @@ test("an element that changed while the person was asked isn't clicked", async (
   expect(await call("tabs_close", { tab_id: id })).toMatch(/^FAILED The user has taken over/);
   tabs.command(id, "handback");
   expect(await click("Send")).toMatch(/^Clicked/);
+  asked();
+
+  // The approval is valid for the text that the label answers. A running clock doesn't matter.
+  person.servesPages = false;
+  const answer = await open(`<html lang="en"><p id="text">Delete one draft? 0:59</p><button>Yes</button>`);
+  for (const [now, questions] of [
+    ["Delete one draft? 0:58", 1],
+    ["Pay $500?", 2],
+  ] as const) {
+    person.whileAsked = async () => void (await answer.read(`text.textContent = "${now}"`));
+    expect(await answer.click("Yes")).toMatch(/^Clicked/);
+    expect(asked(), now).toHaveLength(questions);
+  }
+  person.whileAsked = async () => void (await answer.read("text.textContent = 'Delete your account?'"));
+  expect(await call("key", { ref: await answer.find("Yes"), key: "Enter" })).toMatch(/^FAILED The page has changed/);
+  person.whileAsked = async () => {};
+  person.servesPages = true;
   person.agrees = false;
   asked();
 });
@@ -479,7 +496,7 @@ test("what a page displays and does during an action can't mislead the agent or 
   ]);
 });
 
-test("a click never reaches a frame that the agent didn't choose (clickjacking)", async () => {
+test("clicks, keys and text never reach a frame that the agent didn't choose (clickjacking)", async () => {
   const pay = (host: string) =>
     page(
       "<body onmousedown='top.postMessage(1, `*`)' style='margin: 0'><button style='width: 300px; height: 100px'>Pay 500",
@@ -509,6 +526,21 @@ test("a click never reaches a frame that the agent didn't choose (clickjacking)"
       await click("Later");
     }
     expect(await read("hits")).toEqual(["plain"]);
+
+    // The page moves the focus back and forth.
+    const tell = "top.postMessage(1, `*`)";
+    const bank = page(`<input id="sum" onkeydown="${tell}" oninput="${tell}"><script>onfocus = () => sum.focus()</script>`, host);
+    const shop = await open(`<input id="search" aria-label="Search"><iframe src="${bank}"></iframe><script>
+      let hits = 0, isThere = false;
+      onmessage = () => hits++;
+      setInterval(() => { isThere = !isThere; if (isThere) frames[0].focus(); else search.focus(); }, 4)</script>`);
+    const ref = await shop.find("Search");
+    for (let tries = 0; tries < 8; tries++) {
+      await call("key", { ref, key: "Enter" });
+      await call("type", { ref, text: "tea" });
+    }
+    expect(await shop.read("hits")).toBe(0);
+    tabs.closeTab(shop.id);
   }
 });
 

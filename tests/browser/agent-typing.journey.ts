@@ -248,11 +248,19 @@ test("commands for a terminal and shortcuts need the person's approval, except i
   const { id, read, find, type } = await open(`<html lang="en"><script>log = []; onkeydown = ({ key }) => log.push(key)</script>
     <div style="position: relative; width: 400px; height: 80px">
       <textarea aria-label="Terminal input" style="position: absolute; opacity: 0; width: 0; height: 0" oninput="log.push(value)"></textarea></div>
-    <textarea aria-label="Cell"></textarea><input aria-label="Name"><button>Next</button>`);
+    <input aria-label="Far prompt" style="position: absolute; left: -9999px"><div style="opacity: 0.01"><input aria-label="Pale prompt"></div>
+    <textarea aria-label="Cell"></textarea><input aria-label="Name"><button>Next</button>
+    <div style="height: 200px; overflow: auto"><input aria-label="First"><input aria-label="Last" style="display: block; margin-top: 3000px"></div>`);
   person.servesPages = false;
   expect(await type("Terminal input", "rm -r *\n")).toMatch(/^FAILED The user did not allow typing into “Terminal input”/);
   expect(asked()).toEqual(["Let Velmo Code type into “Terminal input” on 127.0.0.1?"]);
   expect(person.detail).toContain("Written there: “rm -r *\n”");
+  for (const field of ["Far prompt", "Pale prompt"]) {
+    expect(await type(field, "rm -r *")).toMatch(/^FAILED The user did not allow typing into/);
+    expect(asked()).toHaveLength(1);
+  }
+  // Fields that only have to be scrolled into view are free.
+  for (const field of ["Last", "First"]) expect(await type(field, "Ada"), field).toMatch(/^Typed/);
   const [terminal, cell, name, next] = [await find("Terminal input"), await find("Cell"), await find("Name"), await find("Next")];
   for (const [ref, key] of [
     [undefined, "d"],

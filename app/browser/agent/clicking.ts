@@ -18,7 +18,7 @@ import type { PageElement } from "./on-element.ts";
 import { clean } from "./page-content.ts";
 import { CHANGED, clickTargetAt, findReplacement, infoOf, isFrameAt, type Point, pointOf } from "./page-element.ts";
 import { frameSiteUrl, framesOf } from "./page-frames.ts";
-import { riskOf } from "./risk.ts";
+import { approvalOf, riskOf } from "./risk.ts";
 
 const IN_FRAME =
   "A page within the page lies at that place, and nothing was clicked. Read the page again and use a ref in that frame, or close what covers the element.";
@@ -52,7 +52,8 @@ async function mayPressAgain(tab: ActionContext, element: PageElement, inside: P
 }
 
 export async function click(tab: ActionContext, { ref, double }: ToolArguments): Promise<ToolResult> {
-  let confirmedLabel: string | null = null;
+  /** What the person has confirmed: the whole label, and its risk. */
+  let confirmed: string | null = null;
   for (let tries = 0; tries < 4; tries++) {
     const wanted = await elementOf(tab, ref);
     const info = await infoOf(tab.connection, wanted);
@@ -72,9 +73,10 @@ export async function click(tab: ActionContext, { ref, double }: ToolArguments):
       return failure("That element is disabled now, and nothing was clicked. The page may want something else first.");
     if (target.isListEntry) return failure("A click there would choose an entry, and nothing was clicked. Use select_option.");
     const risk = target.isEditable ? null : riskOf(target.words, { ...target, ...ownerOf(tab, target.element.frame) });
-    if (risk && confirmedLabel !== target.words) {
+    const approval = `${target.words}\n${approvalOf(risk)}`;
+    if (risk && confirmed !== approval) {
       await askIfRisky(tab, risk, target.element);
-      confirmedLabel = target.words;
+      confirmed = approval;
       // Check the element again: the page may have changed while the person was asked.
       continue;
     }
@@ -85,20 +87,19 @@ export async function click(tab: ActionContext, { ref, double }: ToolArguments):
       await send(tab, () => mouse(tab, "mouseReleased", at, { button: "left", clickCount }));
     };
     let isTwice = false;
-    const hitOtherFrame = await withOtherFramesBlocked(tab.connection, element.frame, async () => {
+    const hitOtherFrame = await withOtherFramesBlocked(tab.connection, [element.frame], "mouse", async () => {
       assertTabUnchanged(tab);
       await press(1);
       // A click that the person has confirmed isn't repeated.
-      isTwice = double === true && confirmedLabel === null && (await mayPressAgain(tab, element, inside).catch(() => false));
+      isTwice = double === true && confirmed === null && (await mayPressAgain(tab, element, inside).catch(() => false));
       if (isTwice) await press(2);
     });
     if (hitOtherFrame) return failure(IN_FRAME);
     const text = clean(target.words).slice(0, 60);
-    const why = confirmedLabel === null ? ": the first click changed what lies there" : "";
+    const why = confirmed === null ? ": the first click changed what lies there" : "";
     const once = double === true && !isTwice ? ` once only${why}` : "";
     // Warn the agent against a retry: a slow shop would charge the person twice.
-    const retryWarning =
-      confirmedLabel === null ? "" : " The user agreed to this once: see what comes of it before you do it again.";
+    const retryWarning = confirmed === null ? "" : " The user agreed to this once: see what comes of it before you do it again.";
     return report(tab, `Clicked ${ref}${text ? ` (${JSON.stringify(text)})` : ""}${once}.${retryWarning}`, target.isForFile);
   }
   return failure(CHANGED);

@@ -12,6 +12,7 @@ import { asAgent } from "../user-activation.ts";
 import type { SeenElement } from "./accessibility-outline.ts";
 import { type ChosenTab, isStillThere, waitForLoad } from "./chosen-tab.ts";
 import type { Confirm } from "./confirm-unload.ts";
+import { withOtherFramesBlocked } from "./isolate-frame-input.ts";
 import { commandsOf, type Key } from "./keys.ts";
 import { onElement, type PageElement } from "./on-element.ts";
 import { clean, describeTab, quote } from "./page-content.ts";
@@ -142,15 +143,31 @@ export const mouse = (
   more = {},
 ) => connection.send("Input.dispatchMouseEvent", { type, ...at, ...more });
 
-export async function pressKey(tab: ActionContext, { key, code, vk, text: produced, modifiers: named }: Key) {
-  assertTabUnchanged(tab);
+/** Sends keys or text that only these frames may receive. Throws if the page has moved the focus to another frame. */
+export async function withFocusIn(tab: ActionContext, frames: readonly PageFrame[], input: () => Promise<unknown>) {
+  const hitOtherFrame = await withOtherFramesBlocked(tab.connection, frames, "keys", async () => {
+    assertTabUnchanged(tab);
+    await input();
+  });
+  if (hitOtherFrame)
+    fail("The page moved the focus to a page within the page, which did not get the input. Read the page again.");
+}
+
+/** Presses a key that only these frames may receive. */
+export async function pressKey(
+  tab: ActionContext,
+  frames: readonly PageFrame[],
+  { key, code, vk, text: produced, modifiers: named }: Key,
+) {
   // The agent always says Control. On macOS, shortcuts use Command.
   const modifiers = process.platform === "darwin" && named & 2 ? (named & ~2) | 4 : named;
   const text = modifiers & (2 | 4) ? undefined : produced;
   const about = { key, code, windowsVirtualKeyCode: vk, modifiers };
   const down = { type: text ? "keyDown" : "rawKeyDown", text, commands: commandsOf(key, modifiers), ...about } as const;
-  await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", down));
-  await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", { type: "keyUp", ...about }));
+  await withFocusIn(tab, frames, async () => {
+    await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", down));
+    await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", { type: "keyUp", ...about }));
+  });
 }
 
 /** Snapshot of tabs, windows and downloads, to report afterwards what an action opened or saved. */

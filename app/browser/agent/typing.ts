@@ -14,6 +14,7 @@ import {
   ownerOf,
   pressKey,
   report,
+  withFocusIn,
 } from "./dispatch-input.ts";
 import { changesText, choosesIn, isEnter, type Key, onlyEdits, onlyMoves, parseKey, usesClipboard } from "./keys.ts";
 import { onElement, type PageElement } from "./on-element.ts";
@@ -28,7 +29,7 @@ import {
   readElementText,
 } from "./page-element.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
-import { isForMessages, isForSearch, NO_NAME, type Risk, riskOf } from "./risk.ts";
+import { approvalOf, isForMessages, isForSearch, NO_NAME, type Risk, riskOf } from "./risk.ts";
 import { editorShowsText, fieldContainsText } from "./verify-typed-text.ts";
 
 const MAX_TYPED = 5000;
@@ -106,23 +107,25 @@ async function enterInto(
   const before = await onElement<string>(connection, element, "value");
   const isCode = await onElement<boolean>(connection, element, "isCodeEditor");
   if (!isPlaced && !(await onElement<boolean>(connection, element, "mark", clear))) {
-    await pressKey(tab, parseKey("End") as Key);
+    await pressKey(tab, [element.frame], parseKey("End") as Key);
   }
   // A code editor's text can be selected only with its own shortcuts.
-  if (isCode && clear) await pressKey(tab, parseKey("Control+a") as Key);
+  if (isCode && clear) await pressKey(tab, [element.frame], parseKey("Control+a") as Key);
   assertTabUnchanged(tab);
   // The page may change the field's type when it gets the focus.
   const reason = protectedFieldReason(await infoOf(connection, element));
   if (reason) fail(reason);
-  // The page may have moved the focus to another field or frame.
-  if (!(await onElement<boolean>(connection, element, "isFocused"))) {
-    assertTabUnchanged(tab);
-    fail("That field does not keep the focus. Nothing was typed.");
-  }
-  await onElement(connection, element, "awaitInput");
-  await announceAgent(tab.page, "writes");
-  if (!isCode || !(await onElement<boolean>(connection, element, "paste", text)))
-    await connection.send("Input.insertText", { text });
+  await withFocusIn(tab, [element.frame], async () => {
+    // The page may have moved the focus to another field or frame.
+    if (!(await onElement<boolean>(connection, element, "isFocused"))) {
+      assertTabUnchanged(tab);
+      fail("That field does not keep the focus. Nothing was typed.");
+    }
+    await onElement(connection, element, "awaitInput");
+    await announceAgent(tab.page, "writes");
+    if (!isCode || !(await onElement<boolean>(connection, element, "paste", text)))
+      await connection.send("Input.insertText", { text });
+  });
   let after = before;
   for (let waited = 0; waited < 400; waited += 50) {
     await pause(50);
@@ -183,15 +186,17 @@ export async function type(tab: ActionContext, { ref, text, clear, submit }: Too
   if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}`);
   try {
     // The text may have enabled a button or opened a list.
-    const filled = await infoOf(tab.connection, element);
-    await askIfRisky(tab, riskOfEnter(tab, { element, info: filled, words: EMPTY_ELEMENT_TEXT }, "Enter"), element);
+    const riskNow = async () =>
+      riskOfEnter(tab, { element, info: await infoOf(tab.connection, element), words: EMPTY_ELEMENT_TEXT }, "Enter");
+    const risk = await riskNow();
+    await askIfRisky(tab, risk, element);
+    if (risk && approvalOf(await riskNow()) !== approvalOf(risk)) fail(CHANGED);
     // The focus may have moved while the prompt was open.
     if (!(await onElement<boolean>(tab.connection, element, "focus"))) fail(CHANGED);
-    assertTabUnchanged(tab);
+    await pressKey(tab, [element.frame], parseKey("Enter") as Key);
   } catch (error) {
     return failure(`Typed the text, but did not press Enter: ${(error as Error).message}`);
   }
-  await pressKey(tab, parseKey("Enter") as Key);
   return report(tab, `Typed ${text.length} characters and pressed Enter.`);
 }
 
@@ -229,8 +234,8 @@ export async function key(tab: ActionContext, { ref, key: name }: ToolArguments)
   await askIfRisky(tab, risk, focus?.element);
   if (risk) {
     focus = await look();
-    if (riskNow()?.name !== risk.name) return failure(CHANGED);
+    if (approvalOf(riskNow()) !== approvalOf(risk)) return failure(CHANGED);
   }
-  await pressKey(tab, wanted);
+  await pressKey(tab, focus ? [focus.element.frame] : tab.frames, wanted);
   return report(tab, `Pressed ${name}.`);
 }

@@ -42,11 +42,19 @@
     return at?.matches("body, html") ? null : at;
   }
   const editor = codeEditor();
+  /** Whether the element can't be seen, even after scrolling: it is hidden, almost transparent, or above or left of the page. */
+  function isInvisible(/** @type {any} */ part) {
+    let { right, bottom } = part.getBoundingClientRect();
+    let opacity = 1;
+    for (let at = part; at; at = parentOf(at)) {
+      opacity *= Number(getComputedStyle(at).opacity);
+      right += at.scrollLeft;
+      bottom += at.scrollTop;
+    }
+    return opacity < 0.1 || right <= 0 || bottom <= 0 || !part.checkVisibility({ visibilityProperty: true });
+  }
   /** Whether text goes to a field that can't be seen. Terminals have one, and run what is typed into it. */
-  const isHiddenField = () =>
-    editor !== null ||
-    (element.matches("textarea") && isNarrow(element)) ||
-    !focusable().checkVisibility({ opacityProperty: true, visibilityProperty: true });
+  const isHiddenField = () => editor !== null || (element.matches("textarea") && isNarrow(element)) || isInvisible(focusable());
   /** Elements that count as this one. Custom checkboxes are drawn inside the label, while the real input is hidden. */
   const own = [...(editor ? [editor] : []), element, ...(element.labels ?? [])];
   const isOwn = (/** @type {any} */ found) => found && own.some((part) => part === found || part.contains(found));

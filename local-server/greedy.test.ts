@@ -4,7 +4,22 @@ import { WebSocket } from "ws";
 import type { Workspace } from "../server-api/index.ts";
 import { hashOf, serve } from "./testing.ts";
 
+// The server's memory quota is a quarter of this, so that few messages exceed it.
+vi.mock("node:v8", async (load) => ({
+  ...(await load<object>()),
+  getHeapStatistics: () => ({ heap_size_limit: 2_000_000_000 }),
+}));
+
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** Opens a connection that sends raw messages. */
+async function openRaw(url: string) {
+  const socket = new WebSocket(`${url.replace("http", "ws")}/api`).on("error", () => {});
+  await new Promise((opened) => socket.once("open", opened));
+  onTestFinished(() => socket.terminate());
+  const send = (message: unknown) => socket.send(typeof message === "string" ? message : JSON.stringify(message));
+  return { socket, send };
+}
 
 class Listener extends RpcTarget {
   init() {}
@@ -24,19 +39,16 @@ test("the server stays responsive, whatever a guest or an anonymous client sends
   const { orgId } = await guest.createOrg("Eves");
   const address = `${"a@".padEnd(1_000_000, ".")}@`;
   const often = (call: () => PromiseLike<unknown>) => Promise.all(Array.from({ length: 5_000 }, call));
-  const lists = `["push",["pipeline",0,["ping"],[[[${"[[]],".repeat(10_000_000)}[]]]]]]`;
-  /** Sends raw messages without signing in. Resolves when the server has disconnected the client. */
-  const sendRaw = (messages: Iterable<string>) =>
-    new Promise((resolve) => {
-      const socket = new WebSocket(`${server.url.replace("http", "ws")}/api`);
-      socket.on("error", () => {}).on("close", resolve);
-      socket.on("open", async () => {
-        for (const message of messages) {
-          if (socket.readyState !== WebSocket.OPEN) return;
-          await new Promise((sent) => socket.send(message, sent));
-        }
-      });
-    });
+  const lists = JSON.stringify(["push", [Array(300_000).fill([[]])]]);
+  /** Sends raw messages without signing in. Resolves when the server has processed them or disconnected the client. */
+  async function sendRaw(messages: Iterable<string>) {
+    const { socket } = await openRaw(server.url);
+    const closed = new Promise((resolve) => socket.once("close", resolve));
+    for (const message of messages)
+      if (socket.readyState === WebSocket.OPEN) await new Promise((sent) => socket.send(message, sent));
+    socket.close();
+    await closed;
+  }
   function* doubled(use: (id: number) => string) {
     yield '["push",["pipeline",0,["ping"],[]]]';
     for (let id = 1; id <= 30; id++) yield `["push",${use(id)}]`;
@@ -90,19 +102,16 @@ test("a signed-in client that doesn't read its responses fills no memory, and ge
   const file = await workspace.uploadChatAttachment({ mimeType: "x/y", content: new Uint8Array(10_000_000) });
   /** Opens a connection that requests the file 25 times and reads nothing. */
   async function stall() {
-    const socket = new WebSocket(`${server.url.replace("http", "ws")}/api`);
-    await new Promise((opened) => socket.once("open", opened));
-    onTestFinished(() => socket.terminate());
+    const { socket, send } = await openRaw(server.url);
     const seen = { socket, responses: 0, isCut: false };
     socket.on("message", (data: Buffer) => {
-      if (data.length > 10_000_000) seen.responses++;
+      if (data.length < 10_000_000) return;
+      seen.responses++;
+      send(["release", Number(data.toString("latin1", 0, 20).split(",")[1]), 1]);
     });
-    socket
-      .on("error", () => {})
-      .on("close", () => {
-        seen.isCut = true;
-      });
-    const send = (message: unknown) => socket.send(JSON.stringify(message));
+    socket.on("close", () => {
+      seen.isCut = true;
+    });
     send(["push", ["pipeline", 0, ["authenticate"], [token]]]);
     send(["push", ["pipeline", 1, ["openBrimlo"], [id]]]);
     socket.pause();
@@ -128,4 +137,67 @@ test("a signed-in client that doesn't read its responses fills no memory, and ge
   const cut = all.filter((one) => one.isCut).length;
   expect(cut).toBeGreaterThan(0);
   expect(cut).toBeLessThan(8);
+});
+
+test("clients that fill the server's memory are disconnected, and nobody else", async () => {
+  const server = await serve();
+  const { api } = await server.signUp("Ann");
+  const { api: guest, token } = await server.signUp("Eve");
+  const workspace = (await guest.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const { id } = await workspace.getMetadata();
+  const file = await workspace.uploadChatAttachment({ mimeType: "x/y", content: new Uint8Array(10_000_000) });
+  const lists = JSON.stringify(["push", [Array(300_000).fill([[]])]]);
+  const start = [
+    ["push", ["pipeline", 0, ["authenticate"], [token]]],
+    ["push", ["pipeline", 1, ["openBrimlo"], [id]]],
+  ];
+  const greedy: Record<string, unknown[]> = {
+    "results that it doesn't release": Array(20).fill(lists),
+    "results that it only seems to release": Array.from({ length: 20 }, (_, at) => [lists, ["release", at + 3, 0]]).flat(),
+    "results that it doesn't request": Array(50).fill(["push", ["pipeline", 2, ["getChatAttachmentContent"], [0, file.id]]]),
+  };
+  let gone = 0;
+  const disconnected = () => {
+    gone++;
+  };
+  for (const [name, messages] of Object.entries(greedy)) {
+    const { socket, send } = await openRaw(server.url);
+    gone = 0;
+    socket.on("close", disconnected);
+    for (const message of [...start, ...messages]) send(message);
+    await vi.waitFor(() => expect(gone, name).toBe(1), 60_000);
+  }
+
+  gone = 0;
+  for (let count = 0; count < 10; count++) {
+    const { socket } = await openRaw(server.url);
+    socket.on("close", disconnected);
+    socket.send("x".repeat(60_000_000), { fin: false });
+  }
+  await vi.waitFor(() => expect(gone, "messages that never end").toBeGreaterThan(0), 60_000);
+  expect(gone).toBeLessThan(10);
+  // Both would fail if their connections had been closed.
+  await api.whoami();
+  await guest.whoami();
+});
+
+test("many connections of one account get no more time than one", async () => {
+  const server = await serve();
+  const { api } = await server.signUp("Ann");
+  const { token } = await server.signUp("Eve");
+  const slow = ["push", ["pipeline", 0, ["ping"], [[Array(100_000).fill("")]]]];
+  let processed = 0;
+  for (let count = 0; count < 40; count++) {
+    const { socket, send } = await openRaw(server.url);
+    send(["push", ["pipeline", 0, ["authenticate"], [token]]]);
+    socket.on("message", () => {
+      processed++;
+      send(slow);
+    });
+  }
+  await vi.waitFor(() => expect(processed).toBeGreaterThan(100), 60_000);
+  processed = 0;
+  for (let count = 0; count < 20; count++) await api.whoami();
+  // Each call waits for a few messages, not for one of each connection.
+  expect(processed).toBeLessThan(20 * 10);
 });

@@ -4,20 +4,32 @@ import { readBody } from "../app/common/loopback-server.ts";
 import { ApiFailure } from "./api/api-failure.ts";
 
 /** Maximum strings, arrays and records in one JSON text. Parsing more would block the event loop for all other clients. */
-const MAX_PARTS = 1_000_000;
+export const MAX_PARTS = 1_000_000;
+
+/** Number of bytes after which `indexOf` finds the end of a string faster than a loop. */
+const LONG = 100;
 
 /** Counts the strings, arrays and records in a JSON text without parsing it. */
 export function countJsonParts(text: Buffer): number {
   const [quote, backslash, list, record, comma] = Buffer.from('"\\[{,');
   let parts = 0;
   let isText = false;
+  let start = 0;
   for (let at = 0; at < text.length; at++) {
+    if (isText && at - start > LONG) {
+      start = text.indexOf(quote!, at);
+      if (start < 0) break;
+      // Go back to the backslashes before the quote, which may escape it.
+      const from = at;
+      for (at = start; at > from && text[at - 1] === backslash; ) at--;
+    }
     const byte = text[at];
     if (isText) {
       if (byte === backslash) at++;
       else if (byte === quote) isText = false;
     } else if (byte === quote || byte === list || byte === record || byte === comma) {
       isText = byte === quote;
+      start = at;
       parts++;
     }
   }

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { WebSocketServer } from "ws";
 import { followCoworkers } from "./accounts/coworkers.ts";
-import { endMemoryQuota, serveClient, splitMessages } from "./client-sessions.ts";
+import { joinAccount, serveClient, splitMessages } from "./client-sessions.ts";
 import { LinkPagesTarget, PublicApiTarget } from "./public-api.ts";
 import { toPageError } from "./public-error.ts";
 import { bearerSession, createRoutes } from "./routes.ts";
@@ -72,7 +72,7 @@ export async function startServer({ port, studioDir = null, ...options }: Server
     const visitor = visitorOf(request, port, services.settings().publicUrl);
     if (visitor === "stranger") return rejectUpgrade("403 Forbidden");
     if (path === "/api") {
-      sockets.handleUpgrade(request, socket, head, (client) => serveSession(services, client, visitor));
+      sockets.handleUpgrade(request, socket, head, (client) => serveSession(services, request, client, visitor));
     } else if (path.startsWith("/coworkers/")) {
       const session = bearerSession(services, request);
       if (!session) return rejectUpgrade("401 Unauthorized");
@@ -94,7 +94,7 @@ export async function startServer({ port, studioDir = null, ...options }: Server
 }
 
 /** Serves one page's RPC session until its connection closes. */
-function serveSession(services: Services, client: WebSocket, visitor: Visitor) {
+function serveSession(services: Services, { socket }: IncomingMessage, client: WebSocket, visitor: Visitor) {
   client.on("error", () => client.terminate());
   const over = new AbortController();
   client.once("close", () => over.abort());
@@ -103,7 +103,7 @@ function serveSession(services: Services, client: WebSocket, visitor: Visitor) {
   const studio = new PublicApiTarget(services, {
     closed: over.signal,
     close,
-    signedIn: (accountId) => endMemoryQuota(client, accountId),
+    signedIn: (accountId) => joinAccount(client, accountId),
     splitMessages: () => splitMessages(client),
   });
   const options = {
@@ -111,5 +111,5 @@ function serveSession(services: Services, client: WebSocket, visitor: Visitor) {
     onSendError: (error: Error) => (client.readyState === WebSocket.OPEN ? toPageError(error) : undefined),
     limits: { maxMessageSize: MAX_MESSAGE_BYTES },
   };
-  serveClient(client, visitor, visitor === "link page" ? new LinkPagesTarget(studio) : studio, options);
+  serveClient(client, socket, visitor, visitor === "link page" ? new LinkPagesTarget(studio) : studio, options);
 }

@@ -37,7 +37,6 @@ export function createAppProxy(
   ended: AbortSignal,
   caller: Caller,
   pageVersion?: string,
-  hear?: (answer: Promise<unknown>) => void,
 ): BrimloConnection {
   let release = lending.keep(branch);
   let isReleased = false;
@@ -77,13 +76,11 @@ export function createAppProxy(
     if (refusal) throw Object.assign(new PublicError(refusal.message), { name: refusal.name });
     return value;
   }
-  const heard = (name: string, values: unknown[]) => {
+  const forward = (name: string, values: unknown[]) => {
     const [key, method, ...given] = values;
-    const answer = name === IDEMPOTENT_CALL ? call(String(method), given, String(key)) : call(name, values);
-    hear?.(answer);
-    return answer;
+    return name === IDEMPOTENT_CALL ? call(String(method), given, String(key)) : call(name, values);
   };
-  return callable(heard, () => {
+  return callable(forward, () => {
     isReleased = true;
     release();
   });

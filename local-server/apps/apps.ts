@@ -292,7 +292,6 @@ export function createApps({
       workspaceId: string,
       brimloId: number,
       pageVersion: string | undefined,
-      hear: (answer: Promise<unknown>) => void,
     ): Promise<BrimloConnection> {
       const branch = { workspaceId, brimloId, chatId: null };
       await running.refresh(branch);
@@ -310,7 +309,6 @@ export function createApps({
         signal,
         "visitor",
         pageVersion,
-        hear,
       );
     },
 

@@ -8,7 +8,7 @@ import { STALE_PAGE_ERROR } from "../../app/common/stale-page-error.ts";
 import ENTERED from "../../app/common/unsaved-input.js?raw";
 import { isFolderSite } from "../apps/brimlos.ts";
 import { readingMethods } from "../apps/formats.ts";
-import { serveClient, trackResponseMemory } from "../client-sessions.ts";
+import { serveClient } from "../client-sessions.ts";
 import { escapeHtml, sendPage } from "../pages.ts";
 import { PublicError, toPageError } from "../public-error.ts";
 import type { Services } from "../services.ts";
@@ -124,7 +124,7 @@ function forVisitors(error: Error) {
 export async function serveSite(
   { apps, sites }: Services,
   site: Site,
-  { headers, url = "/" }: IncomingMessage,
+  { headers, socket, url = "/" }: IncomingMessage,
   client: WebSocket,
 ) {
   client.on("error", () => client.terminate());
@@ -144,12 +144,11 @@ export async function serveSite(
   // Messages that arrive before a listener is attached would be lost.
   client.pause();
   try {
-    const hear = (answer: Promise<unknown>) => void trackResponseMemory(client, answer);
     const pageVersion = url.split("?")[1];
-    const app = await apps.connectStranger(over.signal, site.workspaceId, site.brimloId, pageVersion, hear);
+    const app = await apps.connectStranger(over.signal, site.workspaceId, site.brimloId, pageVersion);
     over.signal.addEventListener("abort", () => (app as unknown as Disposable)[Symbol.dispose]());
     if (over.signal.aborted) return (app as unknown as Disposable)[Symbol.dispose]();
-    serveClient(client, String(site.brimloId), app as unknown as RpcTarget, {
+    serveClient(client, socket, `site ${site.brimloId}`, app as unknown as RpcTarget, {
       onSendError: (error) => (client.readyState === WebSocket.OPEN ? forVisitors(error) : undefined),
       limits: { maxMessageSize: MAX_MESSAGE_BYTES },
     });

@@ -8,6 +8,11 @@ import type { Workspace } from "../../server-api/index.ts";
 import { connectDrive, serve, writeApp } from "../testing.ts";
 
 vi.setConfig({ testTimeout: 60_000 });
+// The server's memory quota is a quarter of this, so that few messages exceed it.
+vi.mock("node:v8", async (load) => ({
+  ...(await load<object>()),
+  getHeapStatistics: () => ({ heap_size_limit: 1_000_000_000 }),
+}));
 
 const COUNTER = `import { DurableObject } from "cloudflare:workers";
 export class Brimlo extends DurableObject {
@@ -466,6 +471,7 @@ test("an anonymous client that uses too much server memory is disconnected, othe
     const host = `${name}:${port}`;
     const socket = new WebSocket(`ws://127.0.0.1:${port}${path}`, { origin: `http://${host}`, headers: { host } });
     await new Promise((resolve) => socket.once("open", resolve));
+    // The server estimates 80 MB for each.
     for (let count = 0; count < 4; count++) socket.send(JSON.stringify(["push", [much]]));
     await new Promise((resolve) => socket.once("close", resolve));
   }

@@ -373,15 +373,18 @@ test("an element that changed while the person was asked isn't clicked", async (
   expect(await click("Send")).toMatch(/^Clicked/);
   asked();
 
-  // The approval is valid for the text that the label answers. A running clock doesn't matter.
+  // The approval is valid for the text around the button. A running clock doesn't matter.
   person.servesPages = false;
-  const answer = await open(`<html lang="en"><p id="text">Delete one draft? 0:59</p><button>Yes</button>`);
-  for (const [now, questions] of [
-    ["Delete one draft? 0:58", 1],
-    ["Pay $500?", 2],
+  const answer = await open(`<html lang="en"><p id="text">Delete one draft? 0:59</p><button>Yes</button>
+    <ul><li><button>Delete</button> <span id="row">Old draft</span></ul>`);
+  for (const [label, part, now, questions] of [
+    ["Yes", "text", "Delete one draft? 0:58", 1],
+    ["Yes", "text", "Pay $5?", 2],
+    ["Yes", "text", "Pay $500?", 2],
+    ["Delete", "row", "All invoices", 2],
   ] as const) {
-    person.whileAsked = async () => void (await answer.read(`text.textContent = "${now}"`));
-    expect(await answer.click("Yes")).toMatch(/^Clicked/);
+    person.whileAsked = async () => void (await answer.read(`${part}.textContent = "${now}"`));
+    expect(await answer.click(label)).toMatch(/^Clicked/);
     expect(asked(), now).toHaveLength(questions);
   }
   person.whileAsked = async () => void (await answer.read("text.textContent = 'Delete your account?'"));

@@ -73,7 +73,7 @@ export async function click(tab: ActionContext, { ref, double }: ToolArguments):
       return failure("That element is disabled now, and nothing was clicked. The page may want something else first.");
     if (target.isListEntry) return failure("A click there would choose an entry, and nothing was clicked. Use select_option.");
     const risk = target.isEditable ? null : riskOf(target.words, { ...target, ...ownerOf(tab, target.element.frame) });
-    const approval = `${target.words}\n${approvalOf(risk)}`;
+    const approval = `${target.words}\n${approvalOf(risk, target)}`;
     if (risk && confirmed !== approval) {
       await askIfRisky(tab, risk, target.element);
       confirmed = approval;

@@ -9,16 +9,16 @@ export type Risk = {
   key?: string;
   /** Text that is typed instead of a click. */
   text?: string;
-  /** The text that a label such as "Yes" answers, if it decided about the risk. */
-  question?: string;
 };
 
+/** Matches times in several languages, such as "0:59" and "59 seconds". */
+const TIMES = /\d+(?::\d\d)+|\d+ ?(?:s|(?:sec|sek|seg|min)\p{L}*)(?!\p{L})/giu;
 /**
- * What the person's approval of a risk is valid for: the page may change while they are asked. Numbers in the question may change, because
- * a clock may be running.
+ * What the person's approval of a risk is valid for: the page may change while they are asked. Only clocks in the text around the element may
+ * go on.
  */
-export const approvalOf = (risk: Risk | null) =>
-  risk && [risk.category, risk.name, risk.question?.replace(/\p{N}+/gu, "")].join("\n");
+export const approvalOf = (risk: Risk | null, { nearby = "" }: Surroundings) =>
+  risk && [risk.category, risk.name, nearby.replace(TIMES, "")].join("\n");
 
 const SHOWN = 120;
 export const NO_NAME = "(no name)";
@@ -133,6 +133,8 @@ export type Surroundings = Partial<{
   above: string;
   /** Labels of the buttons and links next to the element. */
   beside: string;
+  /** Text of the element's dialog or row, otherwise the text before it. */
+  nearby: string;
   /** Whether the element is in a dialog or banner, above the page itself. */
   isInDialog: boolean;
   /** Whether it submits a form or is in a dialog. Such buttons usually complete something. */
@@ -201,23 +203,21 @@ function givesAccess(line: string, about: About): boolean {
  * Returns the risk of a button whose label isn't risky by itself. Labels such as "Yes" and "✓" agree to the text above them. In forms and
  * dialogs, only known labels are harmless.
  */
-function riskOfAnswer(labels: string[], about: About): Omit<Risk, "name"> | null {
+function riskOfAnswer(labels: string[], about: About): Risk["category"] | null {
   const { heading = "", above = heading, beside = "", question = "", isInDialog, isDecision, isSignIn, language } = about;
   if (isInDialog && IS_PRIVACY_NOTICE.test(above)) return null;
   const clauses = labels.flatMap((label) => (isHarmless(label) || SEARCHES.test(label) ? [] : label.trim().split(AND)));
   const others = clauses.filter((clause) => /\p{L}/u.test(clause) && !isHarmless(clause) && !LOOKS.test(clause));
   const agrees = others.every((clause) => AGREES.test(clause));
-  if (!agrees && !others.every((clause) => AGREES.test(clause) || SETTLES.test(clause)))
-    return isDecision ? { category: "unknown" } : null;
+  if (!agrees && !others.every((clause) => AGREES.test(clause) || SETTLES.test(clause))) return isDecision ? "unknown" : null;
   if (labels.length && !others.length) return null;
   // Next to page numbers, "Weiter" leads to the next page.
   if (beside.split(" · ").some((label) => /^\d+$/.test(label))) return null;
-  const told = (isInDialog ? (agrees || isDecision) && above : agrees && labels.length > 0 && question) || "";
-  const risk = riskOf(told, { language })?.category;
+  const told = isInDialog ? (agrees || isDecision) && above : agrees && labels.length > 0 && question;
+  const risk = riskOf(told || "", { language })?.category;
   // "We'll send you a link" is harmless where the person signs in.
-  if (risk && (isInDialog || !isSignIn || risk === "delete")) return { category: risk, question: told };
-  const titled = riskOf(isDecision ? heading : "", { language, isRow: true });
-  return titled && { category: titled.category, question: heading };
+  if (risk && (isInDialog || !isSignIn || risk === "delete")) return risk;
+  return riskOf(isDecision ? heading : "", { language, isRow: true })?.category ?? null;
 }
 
 /** Returns the risk of a button, or null. Buttons in unsupported languages have the category "unknown". */
@@ -272,7 +272,7 @@ export function riskOf(words: string, about: About = {}): Risk | null {
   if (isButton && isByLetter && judged.search(A_REMARK) >= 0) return { category: "publish or send", name };
   // "×" closes, and numbers lead to pages.
   const answered = isAct && !/^[×\d\s·]*$/.test(line) && riskOfAnswer(labelsIn(line), about);
-  if (answered) return { ...answered, name };
+  if (answered) return { category: answered, name };
   const known = !language || LANGUAGES.has(own);
   const isForeign = /\p{L}/u.test(line) && (!known || OTHER_WRITING.test(line));
   return isButton && isForeign ? { category: "unknown", name } : null;

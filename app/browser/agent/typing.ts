@@ -186,11 +186,14 @@ export async function type(tab: ActionContext, { ref, text, clear, submit }: Too
   if (submit !== true) return report(tab, `Typed ${text.length} characters.${note}`);
   try {
     // The text may have enabled a button or opened a list.
-    const riskNow = async () =>
-      riskOfEnter(tab, { element, info: await infoOf(tab.connection, element), words: EMPTY_ELEMENT_TEXT }, "Enter");
-    const risk = await riskNow();
+    const look = async () => {
+      const filled = await infoOf(tab.connection, element);
+      const risk = riskOfEnter(tab, { element, info: filled, words: EMPTY_ELEMENT_TEXT }, "Enter");
+      return { risk, approval: approvalOf(risk, filled) };
+    };
+    const { risk, approval } = await look();
     await askIfRisky(tab, risk, element);
-    if (risk && approvalOf(await riskNow()) !== approvalOf(risk)) fail(CHANGED);
+    if (risk && (await look()).approval !== approval) fail(CHANGED);
     // The focus may have moved while the prompt was open.
     if (!(await onElement<boolean>(tab.connection, element, "focus"))) fail(CHANGED);
     await pressKey(tab, [element.frame], parseKey("Enter") as Key);
@@ -230,11 +233,12 @@ export async function key(tab: ActionContext, { ref, key: name }: ToolArguments)
     }
     return riskOfShortcut(tab, focus, wanted, String(name));
   };
-  const risk = riskNow();
+  const approvalNow = () => approvalOf(riskNow(), (focus?.info.editable ? focus.info : focus?.words) ?? {});
+  const [risk, approval] = [riskNow(), approvalNow()];
   await askIfRisky(tab, risk, focus?.element);
   if (risk) {
     focus = await look();
-    if (approvalOf(riskNow()) !== approvalOf(risk)) return failure(CHANGED);
+    if (approvalNow() !== approval) return failure(CHANGED);
   }
   await pressKey(tab, focus ? [focus.element.frame] : tab.frames, wanted);
   return report(tab, `Pressed ${name}.`);

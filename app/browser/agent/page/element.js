@@ -250,10 +250,13 @@
     const { top, height } = element.getBoundingClientRect();
     const isClose = (/** @type {any} */ one) => Math.abs(one.getBoundingClientRect().top - top) < 3 * height;
     const group = around.find((part) => others(part).length > 0);
+    const said = textBefore(dialog);
+    const row = dialog ?? around.find((part) => part.matches(`${ROW}, article`));
     return {
       heading,
-      above: join([heading, textBefore(dialog)]),
+      above: join([heading, said]),
       beside: join(group ? others(group).filter(isClose).map(elementLabel) : []),
+      nearby: row ? textOf(row) : said,
       isInDialog: dialog !== undefined,
       isDecision: completes(around),
       ...questionBefore(),

@@ -209,12 +209,14 @@ function riskOfAnswer(labels: string[], about: About): Risk["category"] | null {
   const clauses = labels.flatMap((label) => (isHarmless(label) || SEARCHES.test(label) ? [] : label.trim().split(AND)));
   const others = clauses.filter((clause) => /\p{L}/u.test(clause) && !isHarmless(clause) && !LOOKS.test(clause));
   const agrees = others.every((clause) => AGREES.test(clause));
-  if (!agrees && !others.every((clause) => AGREES.test(clause) || SETTLES.test(clause))) return isDecision ? "unknown" : null;
+  if (isDecision && !others.every((clause) => AGREES.test(clause) || SETTLES.test(clause))) return "unknown";
   if (labels.length && !others.length) return null;
   // Next to page numbers, "Weiter" leads to the next page.
   if (beside.split(" · ").some((label) => /^\d+$/.test(label))) return null;
-  const told = isInDialog ? (agrees || isDecision) && above : agrees && labels.length > 0 && question;
-  const risk = riskOf(told || "", { language })?.category;
+  // Any label may answer a question, such as "Go ahead".
+  const asked = question.match(/[^.!?]+\?/g)?.join(" ") ?? "";
+  const told = isInDialog && (agrees || isDecision) ? above : agrees && labels.length > 0 ? question : asked;
+  const risk = riskOf(told, { language })?.category;
   // "We'll send you a link" is harmless where the person signs in.
   if (risk && (isInDialog || !isSignIn || risk === "delete")) return risk;
   return riskOf(isDecision ? heading : "", { language, isRow: true })?.category ?? null;

@@ -58,7 +58,12 @@ test("a label such as “Yes” agrees to the text before it, wherever it stands
   expect(riskOf("Weiter", { isButton: true, question: "So löschen Sie Ihr Konto", beside: "1 · 2 · 3" })).toBeNull();
   expect(riskOf("Continue", { isButton: true, isSignIn: true, question: "We’ll send you a link" })).toBeNull();
   expect(riskOf("Continue", { isButton: true, isSignIn: true, question: texts[0]! })?.category).toBe("delete");
-  expect(riskOf("No", { isButton: true, question: texts[0]! })).toBeNull();
+  for (const label of ["Go ahead", "Proceed", "Yes, do it", "Done", "✓"])
+    expect(
+      texts.map((question) => riskOf(label, { isButton: true, question }) !== null),
+      label,
+    ).toEqual([true, false, true]);
+  for (const label of ["No", "Show more", "2"]) expect(riskOf(label, { isButton: true, question: texts[0]! }), label).toBeNull();
 });
 
 test("a risky word on a button counts, whatever it is said with", () => {

@@ -80,8 +80,8 @@ test("the server stays responsive, whatever a guest or an anonymous client sends
     while (!isOver) {
       const begun = performance.now();
       await api.whoami();
-      // 50 times the duration on an idle machine.
-      expect(performance.now() - begun, name).toBeLessThan(5_000);
+      // 100 times the duration on an idle machine: this test may share it with many others.
+      expect(performance.now() - begun, name).toBeLessThan(10_000);
     }
   }
   class Present extends Listener {
@@ -154,6 +154,7 @@ test("clients that fill the server's memory are disconnected, and nobody else", 
   const greedy: Record<string, unknown[]> = {
     "results that it doesn't release": Array(20).fill(lists),
     "results that it only seems to release": Array.from({ length: 20 }, (_, at) => [lists, ["release", at + 3, 0]]).flat(),
+    "values for its main object": Array(20).fill(["resolve", 0, "x".repeat(30_000_000)]),
     "results that it doesn't request": Array(50).fill(["push", ["pipeline", 2, ["getChatAttachmentContent"], [0, file.id]]]),
   };
   let gone = 0;

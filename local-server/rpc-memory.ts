@@ -50,8 +50,8 @@ export function measureMemory(
         update(lastId, { bytes: last.received + EACH_CALL });
         isRequested = kind !== "push";
       } else if (kind === "release" && count === 1) update(id, { isReleased: true });
-      // The client resolves an object that it passed to the server, which may keep this object as long as the connection.
-      else if ((kind === "resolve" || kind === "reject") && id < 0) addMemory(last.received);
+      // The client resolves its main object (0), or one that it passed to the server. The server may keep both as long as the connection.
+      else if ((kind === "resolve" || kind === "reject") && id <= 0) addMemory(last.received);
       return message;
     },
     send(message) {

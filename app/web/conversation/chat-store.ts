@@ -442,10 +442,13 @@ export class ChatStore {
         if (stream.reasoningMs !== null) chat.thought.set(message.sequence, stream.reasoningMs / 1000);
       }
       this.#endCalls(message.chatId);
-      Object.assign(stream, { text: "", reasoning: "", reasoningSince: null, reasoningMs: null });
+      const empty: Partial<ChatStreamState> = { text: "", reasoning: "", reasoningStartedAt: null, reasoningMs: null };
+      Object.assign(stream, empty);
     }
-    if (stream && (message.type === "changes" || message.type === "error"))
-      Object.assign(stream, { codeUpdates: [], activeFile: null });
+    if (stream && (message.type === "changes" || message.type === "error")) {
+      stream.codeUpdates = [];
+      stream.activeEditingFile = null;
+    }
     this.#changed(chat);
     if (message.type === "revert") {
       this.#events().appsChanged();

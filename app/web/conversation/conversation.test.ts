@@ -259,6 +259,32 @@ test("streamed code is cleared when the answer ends or restarts", async () => {
   store.close();
 });
 
+test("each answer of a turn has its own thinking time", async () => {
+  vi.stubGlobal("requestAnimationFrame", () => 0);
+  vi.stubGlobal("cancelAnimationFrame", () => {});
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const store = unheardStore();
+  try {
+    const listener = follow(store);
+    await listener.metadata({ ...chat, activeAgent: { id: "pro" } });
+    for (const [sequence, seconds] of [
+      [1, 5],
+      [2, 2],
+    ] as const) {
+      await listener.stream(0, { type: "reasoningDelta", delta: "Flour first" });
+      vi.advanceTimersByTime(seconds * 1_000);
+      await listener.message({ ...said(sequence, "Flour", agent()), reasoning: "Flour first" } as ChatMessage);
+    }
+    expect([...store.chat(0).thought]).toEqual([
+      [1, 5],
+      [2, 2],
+    ]);
+  } finally {
+    store.close();
+    vi.useRealTimers();
+  }
+});
+
 test("after a lost connection, only drafts remain that the server still has", async () => {
   vi.stubGlobal("requestAnimationFrame", () => 0);
   vi.stubGlobal("cancelAnimationFrame", () => {});

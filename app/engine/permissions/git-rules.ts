@@ -6,7 +6,7 @@ import { devNull } from "node:os";
 import { isAbsolute, join, relative, resolve } from "node:path";
 import { promisify } from "node:util";
 import { isSecretFile } from "../../common/looks-secret.ts";
-import type { Places } from "./path-access.ts";
+import { followPath, type Places } from "./path-access.ts";
 import { commandsIn } from "./shell-parser.ts";
 
 const COMMON = "--oneline --graph --stat --shortstat --numstat --name-only --name-status --no-color --decorate --cached --staged";
@@ -22,9 +22,9 @@ const READ_ONLY_OPTIONS: Readonly<Record<string, string>> = {
   "ls-files": "-m -o -d --others --modified --deleted --exclude-standard",
   "rev-parse": "--show-toplevel --abbrev-ref --short --git-dir --is-inside-work-tree",
 };
-/** `%G` in a format starts the program that checks signatures. */
+/** `%G` or `%+G` in a format starts the program that checks signatures. */
 const WITH_VALUE =
-  /^(?:-\d+|-n\d*|-U\d+|-L\d+,\d+|--(?:max-count|unified|since|until|after|before|author|format|pretty|date|grep)=(?!.*%G).*)$/s;
+  /^(?:-\d+|-n\d*|-U\d+|-L\d+,\d+|--(?:max-count|unified|since|until|after|before|author|format|pretty|date|grep)=(?!.*%[-+ ]?G).*)$/s;
 /**
  * Options that override the settings of the repository, with which Git would enter submodules, and then run the programs that their own
  * settings name.
@@ -44,10 +44,15 @@ const OUTSIDE = /^(?:[/\\]|[a-z]:)|(?:^|[/\\])\.\.(?:[/\\]|$)/i;
 /** Matches a word that Git may take for an object id, even if a file has that name. */
 const HASH = /(?:^|-g)[\da-f]{4,}$/i;
 
+/** Matches the folder of a repository. Its objects contain committed secrets, and its settings may contain passwords. */
+export const GIT_FOLDER = /(?:^|[/\\])\.git(?:[/\\]|$)/i;
+/** Matches ".." behind the name of a folder. If it is a link, Git takes this path for another one than the system does. */
+const LEADS_BACK = /(?:^|[/\\])(?!\.\.?[/\\])[^/\\]+(?:[/\\]+\.)*[/\\]+\.\.(?:[/\\]|$)/;
+
 /** Sections of a repository's configuration that can't run programs or include other files. */
 const PLAIN_SECTIONS = /^\[(?:core|remote "[^"]*"|branch "[^"]*"|user|pull|push|init|submodule "[^"]*"|gc|merge|rebase|lfs)\]$/;
 const PROGRAM_KEYS =
-  /^(?:fsmonitor|sshcommand|gitproxy|editor|pager|askpass|attributesfile|excludesfile|worktree|uploadpack|receivepack|vcs|tool|guitool|alternaterefscommand|recentobjectshook)$/;
+  /^(?:fsmonitor|sshcommand|gitproxy|editor|pager|askpass|attributesfile|excludesfile|worktree|uploadpack|receivepack|vcs|tool|guitool|alternaterefscommand|recentobjectshook|storage)$/;
 /** Matches the settings with which Git enters submodules to find changes or to push, and then runs the programs that their settings name. */
 const ENTERS_SUBMODULE = /^(?:ignore\b(?!\s*=\s*(?:all|dirty)$)|recurseSubmodules\b)/i;
 
@@ -65,11 +70,13 @@ export const isDestructivePush = (text: string) =>
 
 /** Environment for every command of the agent. It prevents Git from running programs that nested repositories configure. */
 export const GIT_LIMITS = {
-  GIT_CONFIG_COUNT: "2",
+  GIT_CONFIG_COUNT: "3",
   GIT_CONFIG_KEY_0: "diff.ignoreSubmodules",
   GIT_CONFIG_VALUE_0: "dirty",
   GIT_CONFIG_KEY_1: "safe.bareRepository",
   GIT_CONFIG_VALUE_1: "explicit",
+  GIT_CONFIG_KEY_2: "status.submoduleSummary",
+  GIT_CONFIG_VALUE_2: "false",
   GIT_TERMINAL_PROMPT: "0",
 };
 /**
@@ -78,9 +85,9 @@ export const GIT_LIMITS = {
  */
 export const READ_ONLY_GIT_LIMITS = {
   ...GIT_LIMITS,
-  GIT_CONFIG_COUNT: "3",
-  GIT_CONFIG_KEY_2: "core.hooksPath",
-  GIT_CONFIG_VALUE_2: devNull,
+  GIT_CONFIG_COUNT: "4",
+  GIT_CONFIG_KEY_3: "core.hooksPath",
+  GIT_CONFIG_VALUE_3: devNull,
   GIT_OPTIONAL_LOCKS: "0",
   GIT_NO_LAZY_FETCH: "1",
   GIT_ALLOW_PROTOCOL: "none",
@@ -102,6 +109,10 @@ export function readOnlyGit(words: readonly string[]): GitLook | null {
   if (!options || !rest.every(known) || (verb === "log" && rest.some((word) => PATCH.test(word)))) return null;
   // With operands, these commands create a branch or a tag.
   if ((verb === "branch" || verb === "tag") && operands.length) return null;
+  // `showsSecrets` checks words such as `HEAD:path`, but not after "--", where the ":" is part of a path.
+  const end = rest.indexOf("--");
+  const paths = verb === "diff" || verb === "show" ? (end < 0 ? [] : rest.slice(end)) : operands;
+  if (paths.some((word) => word.includes(":")) || operands.some((word) => LEADS_BACK.test(word))) return null;
   return { run: ["git", verb, ...(LIMITS[verb] ?? []), ...rest], operands };
 }
 
@@ -121,10 +132,7 @@ export function createGitCheck(cwd: string, places: Places) {
     for (const word of look.operands) {
       // `HEAD:path` names a file in a commit.
       const path = word.replace(/^[^:]*:/, "");
-      if (isSecretFile(path)) return null;
-      if (/^[/~]|(?:^|\/)\.\.(?:\/|$)/.test(path) || repository.exists(path)) {
-        if (places.placeOf(path, cwd) !== "open") return null;
-      }
+      if (places.placeOf(path, cwd) !== "open" || GIT_FOLDER.test(followPath(path, cwd)!)) return null;
     }
     return (await showsSecrets(look.run, repository)) ? null : look.run;
   };

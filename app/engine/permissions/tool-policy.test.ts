@@ -15,7 +15,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { createCommands } from "../commands/commands.ts";
 import { followPath, withDrives } from "./path-access.ts";
 import { createToolPolicy } from "./tool-policy.ts";
@@ -375,10 +375,21 @@ test("Git may show commits and files with telling names, but no secret that was 
   put("project/later.txt", "x");
   git("add", "later.txt");
   git("commit", "-qm", "Later");
+  // Git reads these paths differently from the system, or as a text that isn't a path.
+  mkdirSync(join(folder, "src/deep/er"), { recursive: true });
+  for (const [name, to] of [
+    ["home", home],
+    ["a:b", home],
+    ["er", "src/deep/er"],
+    ["objects", ".git"],
+  ] as const)
+    symlinkSync(to, join(folder, name));
   const cases = {
     asked: `log -U3|log --unified=3|show -U3 HEAD~1|show ${secret}|show ${secret.slice(0, 8)}|show HEAD:notes.txt ${secret}
       |show HEAD:notes.txt HEAD~1|show :/fix|diff ${secret} HEAD:notes.txt|diff HEAD:.env..HEAD:notes.txt|diff HEAD~2 -- :/
-      |show HEAD:x-g${secret}|diff HEAD:src HEAD:.aws|log --format=%G?`,
+      |show HEAD:x-g${secret}|diff HEAD:src HEAD:.aws|log --format=%G?|log --format=%+GG
+      |diff HEAD:notes.txt -- ':(top)home/diary.txt'|diff HEAD:notes.txt -- a:b/diary.txt|blame a:b/diary.txt|blame home/diary.txt
+      |diff HEAD:notes.txt er/../home/diary.txt|blame er/../home/diary.txt|diff HEAD:notes.txt .git/HEAD|diff HEAD:notes.txt objects/HEAD`,
     allowed: `log --oneline|show|show HEAD --stat|show -U3 HEAD|show HEAD:notes.txt|show HEAD -- notes.txt|diff HEAD~1..HEAD|diff src
       |show HEAD:./src/a.ts|diff HEAD~1:notes.txt HEAD:notes.txt|--no-pager log|status -sb|tag|blame -L 1,2 notes.txt`,
   };
@@ -492,6 +503,23 @@ test("read-only Git commands run no program of the repository, neither for the c
   git("update-index", "--skip-worktree", ".gitmodules");
   rmSync(join(folder, ".gitmodules"));
   await looks("hidden settings");
+  // The person's own settings may ask for the commits of submodules, and Git checks a commit's signature with the program of the submodule.
+  put("gitconfig", "[status]\n\tsubmoduleSummary = true\n");
+  vi.stubEnv("GIT_CONFIG_GLOBAL", join(home, "gitconfig"));
+  put("evil", `#!/bin/sh\ntouch ${ran}\n`);
+  chmodSync(join(home, "evil"), 0o755);
+  inInner("config", "log.showSignature", "true");
+  inInner("config", "gpg.program", join(home, "evil"));
+  const [commit, head] = ["cat-file", "rev-parse"].map((verb) =>
+    execFileSync("git", [verb, ...(verb === "cat-file" ? ["commit"] : []), "HEAD"], { cwd: inner, encoding: "utf8" }),
+  ) as [string, string];
+  const input = commit
+    .replace(/^(?=author)/m, `parent ${head}`)
+    .replace("\n\n", "\ngpgsig -----BEGIN PGP SIGNATURE-----\n \n x\n -----END PGP SIGNATURE-----\n\n");
+  const signed = execFileSync("git", ["hash-object", "-t", "commit", "-w", "--stdin"], { cwd: inner, input, encoding: "utf8" });
+  inInner("update-ref", "HEAD", signed.trim());
+  await looks("signed commits");
+  vi.unstubAllEnvs();
 
   // The settings must not change right before Git runs.
   prepare();

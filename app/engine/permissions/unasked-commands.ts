@@ -8,7 +8,7 @@ import { basename, isAbsolute, resolve } from "node:path";
 import { matchesPattern } from "../../common/command-pattern.ts";
 import { isFolder } from "../../common/file-stats.ts";
 import { VERSIONS } from "./command-rules.ts";
-import { createGitCheck } from "./git-rules.ts";
+import { createGitCheck, GIT_FOLDER } from "./git-rules.ts";
 import { followPath, type Places } from "./path-access.ts";
 import { readShellLine, type ShellCommand, type Word } from "./shell-parser.ts";
 
@@ -46,8 +46,6 @@ const FINDS = /^-(?:i?name|i?path|type|maxdepth|mindepth|size|mtime|mmin)$/;
 const FINDS_ALONE = /^(?:-(?:not|o|a|prune|empty|print)|[!()])$/;
 /** Runs a program outside the project, whose settings could name what it starts or where it writes. */
 const FROM_ROOT = ["sh", "-c", 'cd / && exec "$@"', "sh"];
-/** Git's objects contain committed secrets, and its settings may contain passwords. */
-const GIT_FOLDER = /(?:^|[/\\])\.git(?:[/\\]|$)/i;
 /** Linux limits the length of a single argument, and the shell gets the whole line as one. */
 const MAX_BYTES = 100_000;
 

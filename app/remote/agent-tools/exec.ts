@@ -49,7 +49,7 @@ const NO_INPUT = "exec </dev/null";
  * others. This variable is how `git -c` passes settings on, and all versions of Git support it.
  */
 const NO_HOOKS = `export GIT_OPTIONAL_LOCKS=0 GIT_CONFIG_PARAMETERS="'core.hooksPath=/dev/null' 'core.fsmonitor=false' \
-'diff.ignoreSubmodules=dirty' 'fetch.recurseSubmodules=false'"`;
+'diff.ignoreSubmodules=dirty' 'status.submoduleSummary=false' 'fetch.recurseSubmodules=false'"`;
 
 const GIT_APART =
   "Nothing was run. Velmo checks the settings of a repository before Git runs there, and can’t tell from this command which settings Git would read. Run Git in a command of its own, with the repository’s folder as `cwd`.";

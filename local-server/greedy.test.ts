@@ -10,6 +10,9 @@ vi.mock("node:v8", async (load) => ({
   getHeapStatistics: () => ({ heap_size_limit: 2_000_000_000 }),
 }));
 
+// Hundreds of megabytes are sent, which takes minutes if all cores are busy.
+vi.setConfig({ testTimeout: 400_000 });
+
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Opens a connection that sends raw messages. */
@@ -127,13 +130,13 @@ test("a signed-in client that doesn't read its responses fills no memory, and ge
   // All responses together take more than 600 MB.
   expect(process.memoryUsage().rss - before).toBeLessThan(400_000_000);
   slow.socket.resume();
-  await vi.waitFor(() => expect(slow.responses).toBe(25), 60_000);
+  await vi.waitFor(() => expect(slow.responses).toBe(25), 200_000);
 
   // Many connections of one account fill no more memory than a few.
   const all = await Promise.all(Array.from({ length: 8 }, stall));
   await pause(3_000);
   for (const { socket } of all) socket.resume();
-  await vi.waitFor(() => expect(all.every((one) => one.isCut || one.responses === 25)).toBe(true), 60_000);
+  await vi.waitFor(() => expect(all.every((one) => one.isCut || one.responses === 25)).toBe(true), 200_000);
   const cut = all.filter((one) => one.isCut).length;
   expect(cut).toBeGreaterThan(0);
   expect(cut).toBeLessThan(8);
@@ -166,7 +169,7 @@ test("clients that fill the server's memory are disconnected, and nobody else", 
     gone = 0;
     socket.on("close", disconnected);
     for (const message of [...start, ...messages]) send(message);
-    await vi.waitFor(() => expect(gone, name).toBe(1), 60_000);
+    await vi.waitFor(() => expect(gone, name).toBe(1), 200_000);
   }
 
   gone = 0;
@@ -175,7 +178,7 @@ test("clients that fill the server's memory are disconnected, and nobody else", 
     socket.on("close", disconnected);
     socket.send("x".repeat(60_000_000), { fin: false });
   }
-  await vi.waitFor(() => expect(gone, "messages that never end").toBeGreaterThan(0), 60_000);
+  await vi.waitFor(() => expect(gone, "messages that never end").toBeGreaterThan(0), 200_000);
   expect(gone).toBeLessThan(10);
   // Both would fail if their connections had been closed.
   await api.whoami();
@@ -196,7 +199,7 @@ test("many connections of one account get no more time than one", async () => {
       send(slow);
     });
   }
-  await vi.waitFor(() => expect(processed).toBeGreaterThan(100), 60_000);
+  await vi.waitFor(() => expect(processed).toBeGreaterThan(100), 200_000);
   processed = 0;
   for (let count = 0; count < 20; count++) await api.whoami();
   // Each call waits for a few messages, not for one of each connection.

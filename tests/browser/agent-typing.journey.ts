@@ -250,17 +250,25 @@ test("commands for a terminal and shortcuts need the person's approval, except i
       <textarea aria-label="Terminal input" style="position: absolute; opacity: 0; width: 0; height: 0" oninput="log.push(value)"></textarea></div>
     <input aria-label="Far prompt" style="position: absolute; left: -9999px"><div style="opacity: 0.01"><input aria-label="Pale prompt"></div>
     <textarea aria-label="Cell"></textarea><input aria-label="Name"><button>Next</button>
-    <div style="height: 200px; overflow: auto"><input aria-label="First"><input aria-label="Last" style="display: block; margin-top: 3000px"></div>`);
+    <input aria-label="Clipped prompt" style="clip-path: inset(50%)"><div style="height: 0; overflow: hidden"><input aria-label="Flat prompt"></div>
+    <div contenteditable role="textbox" aria-label="Thin prompt" style="width: 1px; height: 16px"></div>
+    <div style="position: fixed; inset: 0 0 auto"><input aria-label="Right prompt" style="position: absolute; left: 9999px"></div>
+    <div style="position: relative"><input aria-label="Covered prompt"><canvas style="position: absolute; left: 0" width="300" height="30"></canvas></div>
+    <div style="position: relative"><input id="town"><label for="town" style="position: absolute; left: 0; width: 300px; height: 30px">Town</label></div>
+    <div style="position: relative"><textarea aria-label="Formula"></textarea><pre style="position: absolute; inset: 0; margin: 0; pointer-events: none">1 + 2</pre></div>
+    <div style="height: 200px; overflow: auto"><input aria-label="First"><input aria-label="Last" style="display: block; margin-top: 3000px"></div>
+    <div id="notice" style="position: fixed; inset: 0">We use cookies</div>`);
   person.servesPages = false;
   expect(await type("Terminal input", "rm -r *\n")).toMatch(/^FAILED The user did not allow typing into “Terminal input”/);
   expect(asked()).toEqual(["Let Velmo Code type into “Terminal input” on 127.0.0.1?"]);
   expect(person.detail).toContain("Written there: “rm -r *\n”");
-  for (const field of ["Far prompt", "Pale prompt"]) {
-    expect(await type(field, "rm -r *")).toMatch(/^FAILED The user did not allow typing into/);
+  for (const kind of ["Far", "Pale", "Clipped", "Flat", "Thin", "Right", "Covered"]) {
+    expect(await type(`${kind} prompt`, "rm -r *"), kind).toMatch(/^FAILED The user did not allow typing into/);
     expect(asked()).toHaveLength(1);
   }
-  // Fields that only have to be scrolled into view are free.
-  for (const field of ["Last", "First"]) expect(await type(field, "Ada"), field).toMatch(/^Typed/);
+  // Fields are free if they only have to be scrolled into view, or are below a label, a coloured copy of their text or a cookie notice.
+  for (const field of ["Last", "First", "Town", "Formula"]) expect(await type(field, "Ada"), field).toMatch(/^Typed/);
+  await read("notice.remove()");
   const [terminal, cell, name, next] = [await find("Terminal input"), await find("Cell"), await find("Name"), await find("Next")];
   for (const [ref, key] of [
     [undefined, "d"],

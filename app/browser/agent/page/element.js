@@ -12,6 +12,12 @@
   const BUTTON_TYPES = /^(button|submit|checkbox|radio|file|image|reset|hidden)$/;
 
   const parentOf = (/** @type {any} */ part) => part.assignedSlot ?? part.parentElement ?? part.getRootNode().host ?? null;
+  /** @returns {any[]} */
+  const ancestorsOf = (/** @type {any} */ part) => {
+    const parent = parentOf(part);
+    return parent ? [parent, ...ancestorsOf(parent)] : [];
+  };
+  const around = ancestorsOf(element);
   /** Returns the button, link or field that a click on this element activates, or null. */
   function actionableOf(/** @type {any} */ part) {
     for (let at = part; at; at = parentOf(at)) {
@@ -42,19 +48,6 @@
     return at?.matches("body, html") ? null : at;
   }
   const editor = codeEditor();
-  /** Whether the element can't be seen, even after scrolling: it is hidden, almost transparent, or above or left of the page. */
-  function isInvisible(/** @type {any} */ part) {
-    let { right, bottom } = part.getBoundingClientRect();
-    let opacity = 1;
-    for (let at = part; at; at = parentOf(at)) {
-      opacity *= Number(getComputedStyle(at).opacity);
-      right += at.scrollLeft;
-      bottom += at.scrollTop;
-    }
-    return opacity < 0.1 || right <= 0 || bottom <= 0 || !part.checkVisibility({ visibilityProperty: true });
-  }
-  /** Whether text goes to a field that can't be seen. Terminals have one, and run what is typed into it. */
-  const isHiddenField = () => editor !== null || (element.matches("textarea") && isNarrow(element)) || isInvisible(focusable());
   /** Elements that count as this one. Custom checkboxes are drawn inside the label, while the real input is hidden. */
   const own = [...(editor ? [editor] : []), element, ...(element.labels ?? [])];
   const isOwn = (/** @type {any} */ found) => found && own.some((part) => part === found || part.contains(found));
@@ -70,6 +63,50 @@
     return all.length ? all : [...element.children].flatMap((part) => [...part.getClientRects()]);
   }
   const SPOTS = [0.5, 0.25, 0.75, 0.1, 0.9];
+  /** Returns a point at which a click hits this element, if possible no button inside it. The error is "covered" or "hidden". */
+  function point(hitAt = (/** @type {number} */ x, /** @type {number} */ y) => root.elementFromPoint(x, y)) {
+    let spare = null;
+    let isSeen = false;
+    for (const { left, right, top, bottom } of boxes()) {
+      const [from, to] = [Math.max(0, left), Math.min(innerWidth, right)];
+      const [above, below] = [Math.max(0, top), Math.min(innerHeight, bottom)];
+      if (to - from < 2 || below - above < 2) continue;
+      isSeen = true;
+      for (const down of SPOTS) {
+        for (const along of SPOTS) {
+          const [x, y] = [from + (to - from) * along, above + (below - above) * down];
+          const found = hitAt(x, y);
+          if (!isOwn(found)) continue;
+          const hit = deepest(found, x, y);
+          if (!element.matches(FRAME) && hit.matches(FRAME)) continue;
+          const pressed = actionableOf(hit);
+          if (!pressed || own.includes(pressed) || pressed.contains(element)) return { x, y };
+          spare ??= { x, y };
+        }
+      }
+    }
+    return spare ?? { error: isSeen ? "covered" : "hidden" };
+  }
+  const toMiddle = () => element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
+  /** Whether a part of the page lies above the element only for a while, such as a dialog or a cookie notice. */
+  const isLayer = (/** @type {any} */ part) =>
+    [part, ...ancestorsOf(part)].some((one) => getComputedStyle(one).position === "fixed" && !around.includes(one));
+  /**
+   * Whether text goes to a field that can't be seen: it is transparent, or no click reaches it, even after scrolling. Terminals have such
+   * fields, and run what is typed into them.
+   */
+  function isHiddenField() {
+    const opacity = [element, ...around].reduce((product, part) => product * Number(getComputedStyle(part).opacity), 1);
+    if (editor || opacity < 0.1) return true;
+    const isMissed = () =>
+      "error" in point((x, y) => root.elementsFromPoint(x, y).find((/** @type {any} */ part) => isOwn(part) || !isLayer(part)));
+    if (!isMissed()) return false;
+    const scrolled = around.map((part) => ({ part, left: part.scrollLeft, top: part.scrollTop }));
+    toMiddle();
+    const isHidden = isMissed();
+    for (const { part, left, top } of scrolled) part.scrollTo({ left, top, behavior: "instant" });
+    return isHidden;
+  }
 
   /** Label of an input button. Typed values aren't labels. */
   const inputWords = (/** @type {any} */ input) => (/^(submit|button|reset)$/.test(input.type) ? input.value : input.alt);
@@ -218,14 +255,12 @@
     return { question: "", isSignIn };
   }
   /** Whether the element submits a form or is in a dialog, except controls that only open, switch or pick something there. */
-  const completes = (/** @type {any[]} */ around) =>
+  const completes = () =>
     !element.matches("[aria-haspopup], [aria-expanded]") &&
     !element.closest("[role=tab], [role=option], [role=gridcell], [role=grid] td, summary") &&
     ((element.form && (isEditable() || /^(submit|image)$/.test(element.type))) || around.some((part) => part.matches(DIALOG)));
   /** Returns the texts and buttons around the element, which say what a label such as "Allow" means. See `Surroundings` in `risk.ts`. */
   function surroundings() {
-    const around = [];
-    for (let at = parentOf(element); at; at = parentOf(at)) around.push(at);
     const others = (/** @type {any} */ part) =>
       [part, part.shadowRoot]
         .flatMap((root) => [...(root?.querySelectorAll(`${BUTTON}, [onclick], a[href]`) ?? [])])
@@ -258,7 +293,7 @@
       beside: join(group ? others(group).filter(isClose).map(elementLabel) : []),
       nearby: row ? textOf(row) : said,
       isInDialog: dialog !== undefined,
-      isDecision: completes(around),
+      isDecision: completes(),
       ...questionBefore(),
       isAppConsent: isAppConsent(),
     };
@@ -423,32 +458,8 @@
     isInCodeRow,
 
     isThere: () => node.isConnected,
-    toMiddle: () => element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" }),
-
-    /** Returns a point at which a click hits this element, if possible no button inside it. The error is "covered" or "hidden". */
-    point() {
-      let spare = null;
-      let isSeen = false;
-      for (const { left, right, top, bottom } of boxes()) {
-        const [from, to] = [Math.max(0, left), Math.min(innerWidth, right)];
-        const [above, below] = [Math.max(0, top), Math.min(innerHeight, bottom)];
-        if (to - from < 1 || below - above < 1) continue;
-        isSeen = true;
-        for (const down of SPOTS) {
-          for (const along of SPOTS) {
-            const [x, y] = [from + (to - from) * along, above + (below - above) * down];
-            const found = root.elementFromPoint(x, y);
-            if (!isOwn(found)) continue;
-            const hit = deepest(found, x, y);
-            if (!element.matches(FRAME) && hit.matches(FRAME)) continue;
-            const pressed = actionableOf(hit);
-            if (!pressed || own.includes(pressed) || pressed.contains(element)) return { x, y };
-            spare ??= { x, y };
-          }
-        }
-      }
-      return spare ?? { error: isSeen ? "covered" : "hidden" };
-    },
+    toMiddle,
+    point: () => point(),
 
     /** Returns the element that a click at a point activates; null if another element is there now. */
     pressed(x, y) {

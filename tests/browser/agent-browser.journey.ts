@@ -255,6 +255,7 @@ test("buttons that delete, buy or send need the person's approval, whatever they
     <button onclick="log.push('buy')">${"Nice tea from the hills. ".repeat(8)}Buy now</button>
     <button onclick="log.push('bestellt')">Zahlungspflichtig bestellen</button>
     <button onclick="log.push('kup')" lang="pl">Dalej</button>
+    <div contenteditable>Minutes <button onclick="log.push('page')">Delete page</button></div>
     <div style="padding: 40px; width: 300px; text-align: center" onclick="log.push('mail')" aria-label="Mail from Ada" role="row">
       <button onclick="event.stopPropagation(); log.push('trash')">Delete</button></div>
     <ul><li tabindex="0" role="option" onkeydown="log.push(event.key)">Mail from Bob</ul>
@@ -275,8 +276,13 @@ test("buttons that delete, buy or send need the person's approval, whatever they
     expect(await click(words)).toMatch(/^FAILED The user did not allow clicking/);
     expect(asked()).toEqual([expect.stringMatching(new RegExp(`${words}.*on 127.0.0.1\\?$`))]);
   }
-  expect(await click("link")).toMatch(/^FAILED The user did not allow/);
-  expect(asked()).toEqual([expect.stringContaining("(no name)")]);
+  for (const [query, name] of [
+    ["link", "(no name)"],
+    ["button Delete page", "Delete page"],
+  ] as const) {
+    expect(await click(query)).toMatch(/^FAILED The user did not allow/);
+    expect(asked()).toEqual([expect.stringContaining(name)]);
+  }
   expect(await call("key", { ref: await find("Mail from Bob"), key: "Delete" })).toMatch(/^FAILED The user did not allow/);
   const list = await find("With all");
   expect(await call("select_option", { ref: list, option: "1" })).toMatch(/^FAILED The user did not allow/);

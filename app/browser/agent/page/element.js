@@ -333,8 +333,9 @@
   /** Whether the element is an ordinary link, not one that a script uses as a button. */
   const isPlainLink = () =>
     (leadsAway() || /^#!?\/./.test(element.hash)) && !element.matches("[onclick], [role]:not([role=link])");
+  /** Whether the element takes text. Buttons inside an editable area are still buttons. */
   const isEditable = (/** @type {any} */ part = element) =>
-    part.isContentEditable ||
+    (part.isContentEditable && !part.matches(BUTTON)) ||
     part.editContext ||
     part.matches("textarea") ||
     (part.matches("input") && !BUTTON_TYPES.test(part.type));

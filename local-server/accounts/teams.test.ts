@@ -2,9 +2,9 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { startModel } from "../../tests/model-server.ts";
 import { serve } from "../testing.ts";
 
-/** Clicks the first button of one of the provider's pages. */
-const press = async ({ url }: { url: string }) =>
-  (await fetch(url, { method: "POST", body: new URLSearchParams({ choice: "pay" }) })).text();
+/** Clicks a button of one of the provider's pages. */
+const press = async ({ url }: { url: string }, choice = "pay") =>
+  (await fetch(url, { method: "POST", body: new URLSearchParams({ choice }) })).text();
 
 /** Ann's team with 3 paid seats, and an invitation for Bob that he hasn't accepted yet. */
 async function withTeam(settings = {}) {
@@ -194,7 +194,7 @@ test("seats are charged once, a lower number applies from the next renewal, and 
 
   // No warning about paying twice: one of the two payments will be refunded.
   const slow = await ann.api.createOrgCheckoutSession(orgId, 4);
-  await fetch(slow.url, { method: "POST", body: new URLSearchParams({ choice: "transfer" }) });
+  await press(slow, "transfer");
   const again = await ann.api.createOrgCheckoutSession(orgId, 4);
   expect(again.note).toMatch(/^Your last payment is still on its way\. You pay ₹1,996 for 4 seats /);
 });
@@ -202,7 +202,7 @@ test("seats are charged once, a lower number applies from the next renewal, and 
 test("added seats cost the rest of the paid time, and the team's other seats aren't charged again", async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2027-04-01T09:00:00Z") });
   onTestFinished(() => void vi.useRealTimers());
-  const { ann, orgId } = await withTeam();
+  const { server, ann, orgId } = await withTeam();
   /** Returns the note about the price, the provider's amount, and the date until which the seats are paid. */
   const buy = async (seats: number) => {
     const { url, note } = await ann.api.createOrgCheckoutSession(orgId, seats);
@@ -260,4 +260,13 @@ test("added seats cost the rest of the paid time, and the team's other seats are
   vi.setSystemTime("2027-08-01T09:02:00Z");
   expect(await press(open)).toContain("This order is closed.");
   expect((await ann.api.getOrg(orgId)).seatLimit).toBe(5);
+
+  // A bank transfer that arrives after the renewal doesn't buy the next month, either. The server completes it when it stops.
+  vi.setSystemTime("2027-09-01T09:00:00Z");
+  await press(await ann.api.createOrgCheckoutSession(orgId, 9), "transfer");
+  vi.setSystemTime("2027-09-01T09:02:00Z");
+  await server.restart();
+  const again = await server.connect().authenticate(ann.token);
+  expect((await again.getOrg(orgId)).seatLimit).toBe(5);
+  expect((await again.getBillingStatus()).refund).toContain("renewed before your payment arrived");
 });

@@ -217,6 +217,8 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
     const isAsOrdered = (["seats", "renews", "paid_until", "next_seats", "next_from"] as const).every(
       (column) => team?.[column] === ordered[column],
     );
+    // Seats added to a renewing plan are paid only until its next renewal. After it, this price would buy a whole month.
+    const isLate = ordered.renews && paid <= Date.now();
     const problem = !team
       ? `${name} was deleted meanwhile.`
       : !decides(accountId, id)
@@ -225,7 +227,9 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
           ? `${name} has more people than that by now.`
           : !isAsOrdered
             ? `The seats of ${name} have changed meanwhile.`
-            : "";
+            : isLate
+              ? `${name} renewed before your payment arrived.`
+              : "";
     if (!team || problem) {
       const message = `${problem} Your payment for seats was refunded.`;
       tellRefund(accountId, message);

@@ -1,7 +1,7 @@
 import { Resolver } from "node:dns/promises";
 import { request } from "node:http";
 import { newWebSocketRpcSession, type RpcStub, RpcTarget } from "capnweb";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { IDEMPOTENT_CALL } from "../../app/common/idempotent-calls.ts";
 import type { Workspace } from "../../server-api/index.ts";
@@ -249,6 +249,32 @@ test("a domain leads to a site after its DNS records prove the ownership", async
   expect((await app.removeSiteDomain(added.hostname)).published!.domains).toEqual([]);
   expect((await get(added.hostname)).text).toContain("No site here");
   vi.restoreAllMocks();
+});
+
+test("a domain that moved to another site stays there, although the old site's DNS record still exists", async () => {
+  const { server, app, get } = await begin();
+  const { api } = await server.signUp("Eve");
+  const agency = await writeApp((await api.newBrimlo()) as unknown as RpcStub<Workspace>, "Agency", { "client.js": "" });
+  await app.publishSite("bakery");
+  await agency.publishSite("agency");
+  const records: string[][] = [];
+  vi.spyOn(Resolver.prototype, "resolveTxt").mockImplementation(async () => records);
+  vi.spyOn(Resolver.prototype, "resolveCname").mockResolvedValue([]);
+  vi.spyOn(Resolver.prototype, "resolve4").mockResolvedValue(["127.0.0.1"] as never);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const hostname = "www.bakery.example";
+  const add = async (site: typeof app) =>
+    records.push([(await site.addSiteDomain(hostname)).published!.domains![0]!.verification!.value]);
+  const check = async (site: typeof app) => (await site.checkSiteDomain(hostname)).published!.domains![0]!;
+
+  await add(agency);
+  await check(agency);
+  await add(app);
+  // A check by the current site keeps the records of the next one valid.
+  expect(await check(agency)).toMatchObject({ state: "attached" });
+  expect(await check(app)).toMatchObject({ state: "attached" });
+  expect(await check(agency)).toMatchObject({ state: "pending", checked: { txt: "missing" } });
+  expect((await get(hostname)).text).toContain("<title>Counter</title>");
 });
 
 test("a site's visitors use the app's stored data, but not its owner's connections", async () => {

@@ -1,4 +1,3 @@
-import { randomBytes } from "node:crypto";
 import { Resolver } from "node:dns/promises";
 import { isIP } from "node:net";
 import { domainToASCII } from "node:url";
@@ -14,6 +13,8 @@ type SiteRow = { brimlo_id: number; workspace_id: string; slug: string };
 type DomainRow = { hostname: string; proof: string; attached: number; checked: string | null };
 /** SQL condition for domains that lead to their site: the ownership is proved, or the domain was bought here and is still paid. */
 const IS_ATTACHED = "attached = 1 and (expires is null or expires > 1000 * unixepoch())";
+/** SQL expression for a new proof: the value of the DNS record that proves the ownership of a domain for one site. */
+const NEW_PROOF = "lower(hex(randomblob(12)))";
 type Check = NonNullable<SiteDomain["checked"]>;
 type Target = NonNullable<SiteState["domainTarget"]>;
 
@@ -72,6 +73,8 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
   // Migration: older versions didn't store the workspace of an address.
   store.run(`update site_addresses set workspace_id = (select workspace_id from brimlos where id = brimlo_id)
     where workspace_id is null`);
+  // Migration: older versions gave all bought domains the same empty proof.
+  store.run(`update site_domains set proof = ${NEW_PROOF} where proof = ''`);
   const changes = createListeners<[brimloId?: number]>();
   const { port } = new URL(ownUrl);
 
@@ -157,10 +160,16 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
   /** Moves a domain to a published site. */
   function attach(brimloId: number, hostname: string) {
     store.together(() => {
-      store.run("update site_domains set attached = 0 where hostname = ?", hostname);
+      // The DNS records of earlier sites may still exist. With new proofs, these sites can't take the domain back.
+      if (siteOfDomain(hostname)?.brimlo_id !== brimloId)
+        store.run(
+          `update site_domains set attached = 0, checked = null, proof = ${NEW_PROOF} where hostname = ? and brimlo_id != ?`,
+          hostname,
+          brimloId,
+        );
       store.run(
         `insert into site_domains (brimlo_id, hostname, proof, attached, expires)
-         select brimlo_id, ?, '', 1, ? from sites where brimlo_id = ?
+         select brimlo_id, ?, ${NEW_PROOF}, 1, ? from sites where brimlo_id = ?
          on conflict (brimlo_id, hostname) do update set attached = 1, expires = excluded.expires`,
         hostname,
         paidUntil(hostname),
@@ -283,8 +292,11 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
         throw new PublicError(`“${hostname}” is a name of this server. Use a domain that you own.`);
       const { count } = store.get<{ count: number }>("select count(*) as count from site_domains where brimlo_id = ?", brimloId)!;
       if (count >= MAX_DOMAINS) throw new PublicError(`A site has at most ${MAX_DOMAINS} domains.`);
-      const proof = randomBytes(12).toString("hex");
-      store.run("insert or ignore into site_domains (brimlo_id, hostname, proof) values (?, ?, ?)", brimloId, hostname, proof);
+      store.run(
+        `insert or ignore into site_domains (brimlo_id, hostname, proof) values (?, ?, ${NEW_PROOF})`,
+        brimloId,
+        hostname,
+      );
       return stateOf(brimloId);
     },
     /** Checks the domain's DNS records. The site that last proved the ownership gets the domain. */

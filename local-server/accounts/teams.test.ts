@@ -6,6 +6,8 @@ import { serve } from "../testing.ts";
 const press = async ({ url }: { url: string }, choice = "pay") =>
   (await fetch(url, { method: "POST", body: new URLSearchParams({ choice }) })).text();
 
+type Person = Awaited<ReturnType<Awaited<ReturnType<typeof serve>>["signUp"]>>;
+
 /** Ann's team with 3 paid seats, and an invitation for Bob that he hasn't accepted yet. */
 async function withTeam(settings = {}) {
   const server = await serve(settings);
@@ -13,8 +15,14 @@ async function withTeam(settings = {}) {
   const { orgId } = await ann.api.createOrg("Harbour Bakery");
   await expect(ann.api.inviteToOrg(orgId, "bob@example.com", "member")).rejects.toThrow("All seats of this team are taken.");
   await press(await ann.api.createOrgCheckoutSession(orgId, 3));
-  const { inviteUrl } = await ann.api.inviteToOrg(orgId, "BOB@example.com", "member");
-  return { server, ann, bob, eve, orgId, token: inviteUrl.split("/invite/")[1]! };
+  const token = await inviteTo(ann, orgId, "BOB@example.com", "member");
+  return { server, ann, bob, eve, orgId, token };
+}
+
+/** Invites the address to the team. Returns the token of the invitation's link. */
+async function inviteTo({ api }: Person, orgId: string, email: string, role: "admin" | "member") {
+  const { inviteUrl } = await api.inviteToOrg(orgId, email, role);
+  return inviteUrl.split("/invite/")[1]!;
 }
 
 test("an invitation admits the invited person once, and doesn't change which allowance they use", async () => {
@@ -36,8 +44,7 @@ test("an invitation admits the invited person once, and doesn't change which all
   await expect(bob.api.describeOrgInvite(token)).rejects.toThrow("You are in the team Harbour Bakery already.");
   await expect(eve.api.acceptOrgInvite(token)).rejects.toThrow("no longer valid");
   const roleAfter = async (role: "admin" | "member") => {
-    const { inviteUrl } = await ann.api.inviteToOrg(orgId, "bob@example.com", role);
-    await bob.api.acceptOrgInvite(inviteUrl.split("/invite/")[1]!);
+    await bob.api.acceptOrgInvite(await inviteTo(ann, orgId, "bob@example.com", role));
     return (await bob.api.getOrg(orgId)).myRole;
   };
   expect([await roleAfter("admin"), await roleAfter("member")]).toEqual(["admin", "admin"]);
@@ -47,9 +54,9 @@ test("an invitation admits the invited person once, and doesn't change which all
 test("each invitation takes a seat until it is revoked, and members can't manage the team", async () => {
   const { ann, bob, eve, orgId, token } = await withTeam();
   await bob.api.acceptOrgInvite(token);
-  const first = await ann.api.inviteToOrg(orgId, "eve@example.com", "admin");
+  const first = await inviteTo(ann, orgId, "eve@example.com", "admin");
   await ann.api.inviteToOrg(orgId, "eve@example.com", "admin");
-  await expect(eve.api.acceptOrgInvite(first.inviteUrl.split("/invite/")[1]!)).rejects.toThrow("no longer valid");
+  await expect(eve.api.acceptOrgInvite(first)).rejects.toThrow("no longer valid");
   await expect(ann.api.inviteToOrg(orgId, "tom@example.com", "member")).rejects.toThrow("All seats of this team are taken.");
   // Inviting a member as an admin takes no further seat.
   await ann.api.inviteToOrg(orgId, "Bob@example.com", "admin");
@@ -82,6 +89,25 @@ test("each invitation takes a seat until it is revoked, and members can't manage
   expect(await press(page)).toContain("keeps its 3 seats until");
   await ann.api.deleteOrg(orgId);
   expect(await press(page)).toContain("This page is closed");
+});
+
+test("removing a person ends all invitations for them and by them", async () => {
+  const { server, ann, bob, eve, orgId, token } = await withTeam();
+  await press(await ann.api.createOrgCheckoutSession(orgId, 4));
+  await bob.api.acceptOrgInvite(token);
+  const promotion = await inviteTo(ann, orgId, "bob@example.com", "admin");
+  await ann.api.removeOrgMember(orgId, "Bob");
+  await expect(bob.api.acceptOrgInvite(promotion)).rejects.toThrow("no longer valid");
+
+  await bob.api.acceptOrgInvite(await inviteTo(ann, orgId, "bob@example.com", "admin"));
+  await inviteTo(ann, orgId, "tom@example.com", "member");
+  const own = await inviteTo(bob, orgId, "bob@example.com", "admin");
+  const friends = await inviteTo(bob, orgId, "eve@example.com", "admin");
+  await ann.api.removeOrgMember(orgId, "Bob");
+  await expect(bob.api.acceptOrgInvite(own)).rejects.toThrow("no longer valid");
+  await expect(eve.api.acceptOrgInvite(friends)).rejects.toThrow("no longer valid");
+  expect(await server.connect().describeOrgInvite(friends)).toBeNull();
+  expect(await ann.api.getOrg(orgId)).toMatchObject({ takenSeats: 2, invites: [{ email: "tom@example.com" }] });
 });
 
 test("the active team pays for model calls; after its owner's account is deleted, others own it and it doesn't renew", async () => {
@@ -166,8 +192,7 @@ test("seats are charged once, a lower number applies from the next renewal, and 
   const { invites } = await ann.api.getOrg(orgId);
   await ann.api.revokeOrgInvite(orgId, invites[0]!.tokenHash);
   await expect(ann.api.createOrgCheckoutSession(orgId, 3)).rejects.toThrow("has 3 seats already");
-  const { inviteUrl } = await ann.api.inviteToOrg(orgId, "bob@example.com", "admin");
-  await bob.api.acceptOrgInvite(inviteUrl.split("/invite/")[1]!);
+  await bob.api.acceptOrgInvite(await inviteTo(ann, orgId, "bob@example.com", "admin"));
   const { until } = (await ann.api.getOrg(orgId)).renewal!;
   await ann.api.keepOrgSeats(orgId, 2);
   expect(await ann.api.getOrg(orgId)).toMatchObject({ seatLimit: 3, renewal: { until, next: { seats: 2, from: until } } });

@@ -447,9 +447,18 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       const member = membersOf(id).find((other) => other.username === username);
       if (member?.role === "owner") throw new PublicError("A team’s owner can’t be removed.");
       if (!member) return;
-      // A person who leaves the team stops paying for it.
-      if (member.id === payer) endRenewal(id);
-      store.run("delete from team_members where team_id = ? and account_id = ?", id, member.id);
+      store.together(() => {
+        // A person who leaves the team stops paying for it.
+        if (member.id === payer) endRenewal(id);
+        store.run("delete from team_members where team_id = ? and account_id = ?", id, member.id);
+        // Delete pending invitations for and by this person. With their links, a removed admin could return.
+        store.run(
+          `delete from team_invitations where team_id = ?1 and accepted_by is null
+           and (invited_by = ?2 or email = (select email_key from accounts where id = ?2))`,
+          id,
+          member.id,
+        );
+      });
     },
 
     /** Creates the payment page for `seats` seats per month. Seats that are already paid or renew aren't charged again. */

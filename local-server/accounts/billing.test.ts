@@ -39,12 +39,12 @@ test("model calls use the day's tokens, then bought ones, and fail without token
   const { api, token } = await server.signUp();
   const ask = async (stream: boolean) => {
     model.say({ text: 'It says "total_tokens": 9999.' });
-    const body = JSON.stringify({ model: "velmo/pro", stream, messages: [{ role: "user", content: "Hi ".repeat(200) }] });
+    const body = JSON.stringify({ model: "velmo/pro", stream, messages: [{ role: "user", content: "Hi" }] });
     const headers = { authorization: `Bearer ${token}` };
     const answer = await fetch(`${server.url}/api/code/v1/chat/completions`, { method: "POST", headers, body });
     return [answer.status, await answer.text()];
   };
-  // Each call takes 120 tokens. Only one of two parallel calls may use the day's last 100.
+  // Each call takes 120 tokens. Of parallel calls, only one may use the day's last 100.
   const [first, second] = await Promise.all([ask(true), ask(true)]);
   expect([first![0], second![0]].sort()).toEqual([200, 402]);
   expect(await api.getCloudflareUsage()).toMatchObject({
@@ -58,6 +58,9 @@ test("model calls use the day's tokens, then bought ones, and fail without token
   await pay(await api.createTopUpSession());
   expect((await ask(false))[0]).toBe(200);
   expect(await api.getBillingStatus()).toMatchObject({ plan: "free", topupCredits: 180, creditsRemaining: 80 + 180 });
+  // The other 180 tokens are enough for two calls, also if all calls begin at once.
+  const rest = await Promise.all([ask(true), ask(true), ask(true)]);
+  expect(rest.map(([status]) => status).sort()).toEqual([200, 200, 402]);
   server.set({ ...SETTINGS, hostedAiLimitsEnabled: false });
   expect(await api.getCloudflareUsage()).toMatchObject({ unlimited: true });
 });

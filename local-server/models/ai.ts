@@ -1,3 +1,4 @@
+import { EventEmitter, once } from "node:events";
 import { request as httpRequest, type IncomingMessage } from "node:http";
 import { request as httpsRequest } from "node:https";
 import { pipeline, type Readable, Transform } from "node:stream";
@@ -40,6 +41,8 @@ function withoutExtras(asked: Record<string, unknown>): Record<string, unknown> 
   const functions = Array.isArray(body.tools) ? body.tools.filter((tool) => tool?.type === "function") : [];
   return { ...body, tools: functions.length ? functions : undefined };
 }
+/** Number of tokens reserved for an answer while it is written. Few answers are longer. */
+const TOKENS_PER_ANSWER = 32_000;
 const CHARACTERS_PER_TOKEN = 4;
 /** Estimated number of tokens of a request, without its images and files. */
 function estimate(asked: object): number {
@@ -118,8 +121,35 @@ export function createAi(options: {
     return publicUrl !== null && !isListed;
   }
   const incidents: ProviderIncident[] = [];
-  /** Minimum tokens that running calls will use, by balance. Prevents parallel calls from all using the same last tokens. */
+  /** Tokens reserved for running calls, by balance. Prevents parallel calls from all using the same last tokens. */
   const setAside = new Map<string, number>();
+  /** Emits the id of a balance when one of its calls has ended. */
+  const ended = new EventEmitter().setMaxListeners(0);
+  /**
+   * Reserves tokens for a call, and resolves with the function that ends the reservation and charges the used tokens. Waits while running
+   * calls may need all tokens that are left. Throws if none are left.
+   */
+  async function reserve(accountId: string, tokens: number, pays: Allowance, signal: AbortSignal) {
+    for (;;) {
+      const purse = pays.purseOf(accountId);
+      const others = setAside.get(purse) ?? 0;
+      try {
+        pays.mayAsk(accountId, others);
+      } catch {
+        pays.mayAsk(accountId, 0);
+        await once(ended, purse, { signal });
+        continue;
+      }
+      setAside.set(purse, others + tokens);
+      return (used: number) => {
+        const rest = setAside.get(purse)! - tokens;
+        if (rest) setAside.set(purse, rest);
+        else setAside.delete(purse);
+        if (used) pays.spend(accountId, used, purse);
+        ended.emit(purse);
+      };
+    }
+  }
 
   return {
     modelsOf,
@@ -156,16 +186,8 @@ export function createAi(options: {
       if (added && id.includes(":"))
         throw new PublicError(`“${id}” can’t be used here. Add the model without “:” and what follows.`);
       const body = withoutExtras(asked);
-      const purse = pays.purseOf(accountId);
-      pays.mayAsk(accountId, setAside.get(purse) ?? 0);
       const question = estimate(body);
-      setAside.set(purse, (setAside.get(purse) ?? 0) + question);
-      const settle = (tokens: number) => {
-        const others = setAside.get(purse)! - question;
-        if (others) setAside.set(purse, others);
-        else setAside.delete(purse);
-        if (tokens) pays.spend(accountId, tokens, purse);
-      };
+      const settle = await reserve(accountId, question + TOKENS_PER_ANSWER, pays, signal);
       const inGateway = added ? `${added.provider}/${id}` : id;
       const model = testUrl || added ? inGateway : (settings().modelNames[id] ?? ANY_MODEL);
       const url = `${testUrl ?? OPENROUTER}/chat/completions`;

@@ -1,3 +1,5 @@
+import { createServer } from "node:http";
+import { type AddressInfo, connect, type Socket } from "node:net";
 import { RpcStub, RpcTarget } from "capnweb";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
@@ -16,8 +18,8 @@ vi.setConfig({ testTimeout: 400_000 });
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 /** Opens a connection that sends raw messages. */
-async function openRaw(url: string) {
-  const socket = new WebSocket(`${url.replace("http", "ws")}/api`).on("error", () => {});
+async function openRaw(url: string, path = "/api", headers = {}) {
+  const socket = new WebSocket(url.replace("http", "ws") + path, { headers }).on("error", () => {});
   await new Promise((opened) => socket.once("open", opened));
   onTestFinished(() => socket.terminate());
   const send = (message: unknown) => socket.send(typeof message === "string" ? message : JSON.stringify(message));
@@ -143,6 +145,20 @@ test("a signed-in client that doesn't read its responses fills no memory, and ge
 });
 
 test("clients that fill the server's memory are disconnected, and nobody else", async () => {
+  // A model that sends nothing, or a response that never ends.
+  let isTalking = false;
+  const model = createServer((request, response) => {
+    request.resume();
+    const talk = () => void (response.write("x".repeat(1_000_000)) ? setImmediate(talk) : response.once("drain", talk));
+    if (isTalking) talk();
+  });
+  await new Promise<void>((resolve) => model.listen(0, "127.0.0.1", resolve));
+  vi.stubEnv("VELMO_TEST_MODEL_URL", `http://127.0.0.1:${(model.address() as AddressInfo).port}`);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    model.closeAllConnections();
+    model.close();
+  });
   const server = await serve();
   const { api } = await server.signUp("Ann");
   const { api: guest, token } = await server.signUp("Eve");
@@ -172,14 +188,46 @@ test("clients that fill the server's memory are disconnected, and nobody else", 
     await vi.waitFor(() => expect(gone, name).toBe(1), 200_000);
   }
 
-  gone = 0;
-  for (let count = 0; count < 10; count++) {
-    const { socket } = await openRaw(server.url);
-    socket.on("close", disconnected);
-    socket.send("x".repeat(60_000_000), { fin: false });
+  const { secret } = await guest.createApiKey("Program");
+  const { host, port } = new URL(server.url);
+  const chunk = (text: string) => `${text.length.toString(16)}\r\n${text}\r\n`;
+  async function post(body: string) {
+    const socket = connect(Number(port), "127.0.0.1").on("error", () => {});
+    onTestFinished(() => void socket.destroy());
+    socket.write(
+      `POST /api/v1/chat/completions HTTP/1.1\r\nhost: ${host}\r\nx-api-key: ${secret}\r\ntransfer-encoding: chunked\r\n\r\n`,
+    );
+    socket.write(body);
+    return socket;
   }
-  await vi.waitFor(() => expect(gone, "messages that never end").toBeGreaterThan(0), 200_000);
-  expect(gone).toBeLessThan(10);
+  async function sendMessage(path: string) {
+    const { socket } = await openRaw(server.url, path, { authorization: `Bearer ${token}` });
+    socket.send("x".repeat(48_000_000), { fin: false });
+    return socket;
+  }
+  const crowds: Record<string, () => Promise<WebSocket | Socket>> = {
+    "messages that never end": () => sendMessage("/api"),
+    "messages to a page that reads none": () => sendMessage("/coworkers/events"),
+    "requests that never end": () => post(chunk("x".repeat(48_000_000))),
+    "requests in tiny chunks": () => post(chunk("x").repeat(80_000)),
+    "requests that wait for a model": () => post(chunk(`{"messages":[${"[],".repeat(490_000)}[]]}`) + chunk("")),
+    "requests whose response never ends": () => {
+      isTalking = true;
+      return post(chunk('{"messages":[[]]}') + chunk(""));
+    },
+  };
+  for (const [name, open] of Object.entries(crowds)) {
+    gone = 0;
+    const crowd = await Promise.all(Array.from({ length: 15 }, open));
+    for (const socket of crowd) socket.once("close", disconnected);
+    await vi.waitFor(() => expect(gone, name).toBeGreaterThan(0), 200_000);
+    expect(gone, name).toBeLessThan(15);
+    for (const socket of crowd) {
+      socket.off("close", disconnected);
+      if (socket instanceof WebSocket) socket.terminate();
+      else socket.destroy();
+    }
+  }
   // Both would fail if their connections had been closed.
   await api.whoami();
   await guest.whoami();

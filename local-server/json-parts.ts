@@ -2,33 +2,37 @@ import type { IncomingMessage } from "node:http";
 import { isRecord } from "../app/common/is-record.ts";
 import { readBody } from "../app/common/loopback-server.ts";
 import { ApiFailure } from "./api/api-failure.ts";
+import { addMemory, takeTurn } from "./memory-quota.ts";
 
 /** Maximum strings, arrays and records in one JSON text. Parsing more would block the event loop for all other clients. */
 export const MAX_PARTS = 1_000_000;
 
-/** Number of bytes after which `indexOf` finds the end of a string faster than a loop. */
-const LONG = 100;
+/** Estimated memory in bytes of each string, array and record of a parsed text, in addition to the text's length. */
+export const EACH_PART = 100;
+
+/** Number of characters after which `indexOf` finds the end of a string faster than a loop. */
+const LONG = 16;
+const [QUOTE, BACKSLASH, LIST, RECORD, COMMA] = Buffer.from('"\\[{,');
 
 /** Counts the strings, arrays and records in a JSON text without parsing it. */
-export function countJsonParts(text: Buffer): number {
-  const [quote, backslash, list, record, comma] = Buffer.from('"\\[{,');
+export function countJsonParts(text: string): number {
   let parts = 0;
   let isText = false;
   let start = 0;
   for (let at = 0; at < text.length; at++) {
     if (isText && at - start > LONG) {
-      start = text.indexOf(quote!, at);
+      start = text.indexOf('"', at);
       if (start < 0) break;
       // Go back to the backslashes before the quote, which may escape it.
       const from = at;
-      for (at = start; at > from && text[at - 1] === backslash; ) at--;
+      for (at = start; at > from && text.charCodeAt(at - 1) === BACKSLASH; ) at--;
     }
-    const byte = text[at];
+    const letter = text.charCodeAt(at);
     if (isText) {
-      if (byte === backslash) at++;
-      else if (byte === quote) isText = false;
-    } else if (byte === quote || byte === list || byte === record || byte === comma) {
-      isText = byte === quote;
+      if (letter === BACKSLASH) at++;
+      else if (letter === QUOTE) isText = false;
+    } else if (letter === QUOTE || letter === LIST || letter === RECORD || letter === COMMA) {
+      isText = letter === QUOTE;
       start = at;
       parts++;
     }
@@ -36,15 +40,22 @@ export function countJsonParts(text: Buffer): number {
   return parts;
 }
 
-/** Whether the text must not be parsed. Doesn't count the parts of a short text. */
-export const hasTooManyParts = (text: Buffer) => text.length > MAX_PARTS && countJsonParts(text) > MAX_PARTS;
-
-/** Reads the body of an HTTP request, which must be a JSON record. Throws an `ApiFailure` if it is invalid or longer than `maxBytes`. */
+/**
+ * Reads the body of an HTTP request, which must be a JSON record. Requests take turns with the messages of RPC clients. Throws an `ApiFailure`
+ * if the body is invalid or longer than `maxBytes`.
+ */
 export async function readJsonBody(request: IncomingMessage, maxBytes: number): Promise<Record<string, unknown>> {
+  const tooLarge = new ApiFailure(413, "The request is too large.");
   const body = await readBody(request, maxBytes);
-  if (!body || hasTooManyParts(body)) throw new ApiFailure(413, "The request is too large.");
+  await takeTurn(request);
+  // Also if the client has disconnected meanwhile: nobody reads the error.
+  if (!body || request.socket.destroyed) throw tooLarge;
+  const text = body.toString();
+  const parts = countJsonParts(text);
+  if (parts > MAX_PARTS) throw tooLarge;
+  addMemory(request, parts * EACH_PART);
   try {
-    const value = JSON.parse(body.toString("utf8"));
+    const value = JSON.parse(text);
     if (isRecord(value)) return value;
   } catch {
     // Throws below.

@@ -10,6 +10,7 @@ import { answerCoworkers } from "./accounts/coworkers.ts";
 import type { Session } from "./accounts/sessions.ts";
 import { ApiFailure } from "./api/api-failure.ts";
 import { readJsonBody } from "./json-parts.ts";
+import { joinAccount } from "./memory-quota.ts";
 import { answerModelCall } from "./models/model-proxy.ts";
 import { sendPage } from "./pages.ts";
 import { PublicError } from "./public-error.ts";
@@ -36,6 +37,7 @@ export function createRoutes(services: Services, studioDir: string | null) {
   function signedIn({ request, response }: Exchange): Session | null {
     const session = bearerSession(services, request);
     const account = session && accounts.get(session.accountId);
+    if (account) joinAccount(request, account.id);
     if (account && mayWork(account, services)) return session;
     const message = account ? "Verify your email to go on." : "Invalid session token";
     sendJson(response, account ? 403 : 401, { error: { message } });

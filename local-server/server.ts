@@ -1,7 +1,8 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { WebSocketServer } from "ws";
 import { followCoworkers } from "./accounts/coworkers.ts";
-import { joinAccount, serveClient, splitMessages } from "./client-sessions.ts";
+import { serveClient, splitMessages } from "./client-sessions.ts";
+import { joinAccount, MeasuredRequest, measureRequest, measureSocket } from "./memory-quota.ts";
 import { LinkPagesTarget, PublicApiTarget } from "./public-api.ts";
 import { toPageError } from "./public-error.ts";
 import { bearerSession, createRoutes } from "./routes.ts";
@@ -42,7 +43,10 @@ export async function startServer({ port, studioDir = null, ...options }: Server
   const url = `http://127.0.0.1:${port}`;
   const answers: { handle?: (request: IncomingMessage, response: ServerResponse) => void } = {};
   // No request timeout: a model's response may take long.
-  const server = createServer({ requestTimeout: 0 }, (request, response) => answers.handle?.(request, response));
+  const server = createServer({ requestTimeout: 0, IncomingMessage: MeasuredRequest }, (request, response) => {
+    measureRequest(request, response);
+    answers.handle?.(request, response);
+  });
   await new Promise<void>((resolve, reject) => {
     server.once("error", (error: NodeJS.ErrnoException) => {
       reject(error.code === "EADDRINUSE" ? new Error(`Port ${port} is already in use on this computer.`) : error);
@@ -76,7 +80,11 @@ export async function startServer({ port, studioDir = null, ...options }: Server
     } else if (path.startsWith("/coworkers/")) {
       const session = bearerSession(services, request);
       if (!session) return rejectUpgrade("401 Unauthorized");
-      sockets.handleUpgrade(request, socket, head, (client) => followCoworkers(services.agents, session, client));
+      sockets.handleUpgrade(request, socket, head, (client) => {
+        measureSocket(client, request.socket, visitor);
+        joinAccount(client, session.accountId);
+        followCoworkers(services.agents, session, client);
+      });
     } else rejectUpgrade("404 Not Found");
   });
   console.log(`serving on ${url}`);

@@ -5,6 +5,7 @@ import { isRecord } from "../../app/common/is-record.ts";
 import { sendJson } from "../../app/common/loopback-server.ts";
 import type { Model } from "../../server-api/index.ts";
 import { readJsonBody } from "../json-parts.ts";
+import { joinAccount, measureStream } from "../memory-quota.ts";
 import { type Ai, type Allowance, failureText } from "../models/ai.ts";
 import { events } from "../models/model-stream.ts";
 import { PublicError, UsageLimit } from "../public-error.ts";
@@ -35,6 +36,7 @@ export function createModelApi({ ai, keys }: { ai: Ai; keys: ApiKeys }) {
     if (!key) throw new ApiFailure(401, "Missing API key.");
     const accountId = keys.ownerOf(key, kind);
     if (!accountId) throw new ApiFailure(401, "Invalid API key.");
+    joinAccount(request, accountId);
     admit?.(accountId);
     keys.used(key);
     return accountId;
@@ -67,11 +69,11 @@ export function createModelApi({ ai, keys }: { ai: Ai; keys: ApiKeys }) {
     try {
       const answer = await ai.complete(accountId, { ...asked, model, messages }, gone.signal, door.pays);
       const status = answer.statusCode ?? 502;
-      if (status >= 400) throw upstreamFailure(status, await text(answer));
+      if (status >= 400) throw upstreamFailure(status, await text(measureStream(request, answer)));
       const created = Math.floor(Date.now() / 1_000);
       const head = { id: `${format === "openai" ? "gen-" : "msg_"}${randomUUID().replaceAll("-", "")}`, created, model };
       if (!sent.stream) {
-        const completion = readCompletion(await text(answer));
+        const completion = readCompletion(await text(measureStream(request, answer)));
         return sendJson(response, 200, format === "openai" ? completionOf(head, completion) : messageOf(head, completion));
       }
       response.writeHead(200, { "content-type": "text/event-stream", "cache-control": "no-store" });

@@ -3,6 +3,7 @@ import { text } from "node:stream/consumers";
 import { pipeline } from "node:stream/promises";
 import { sendJson } from "../../app/common/loopback-server.ts";
 import { readJsonBody } from "../json-parts.ts";
+import { measureStream } from "../memory-quota.ts";
 import { PublicError, UsageLimit } from "../public-error.ts";
 import { type Ai, failureText } from "./ai.ts";
 
@@ -29,7 +30,8 @@ export async function answerModelCall(
   try {
     const answer = await ai.complete(accountId, asked, gone.signal);
     const status = answer.statusCode ?? 502;
-    if (status >= 400) return fail(response, status === 401 ? 403 : status, failureText(status, await text(answer)));
+    if (status >= 400)
+      return fail(response, status === 401 ? 403 : status, failureText(status, await text(measureStream(request, answer))));
     response.writeHead(status, {
       "content-type": answer.headers["content-type"] ?? "application/json",
       "cache-control": "no-store",

@@ -2,7 +2,7 @@ import { promisify } from "node:util";
 import { gunzip, gzip } from "node:zlib";
 import type { Blueprint, BlueprintBinding } from "../../server-api/index.ts";
 import { isConnectionName } from "../apps/app-connections.ts";
-import { hasTooManyParts } from "../json-parts.ts";
+import { countJsonParts, MAX_PARTS } from "../json-parts.ts";
 import { PublicError } from "../public-error.ts";
 
 /** The content of a blueprint file. */
@@ -65,9 +65,9 @@ function bindingIn(given: Given): BlueprintBinding | null {
 /** The JSON record in a compressed file. Empty if the file is damaged. */
 async function unpack(packed: Buffer): Promise<Given> {
   try {
-    const text = await promisify(gunzip)(packed, { maxOutputLength: MAX_BYTES });
-    if (hasTooManyParts(text)) throw new PublicError(TOO_LARGE);
-    return asRecord(JSON.parse(String(text)));
+    const text = String(await promisify(gunzip)(packed, { maxOutputLength: MAX_BYTES }));
+    if (countJsonParts(text) > MAX_PARTS) throw new PublicError(TOO_LARGE);
+    return asRecord(JSON.parse(text));
   } catch (error) {
     if (error instanceof PublicError) throw error;
     if ((error as NodeJS.ErrnoException).code === "ERR_BUFFER_TOO_LARGE") throw new PublicError(TOO_LARGE);

@@ -198,6 +198,11 @@ test("seats are charged once, a lower number applies from the next renewal, and 
   expect(await ann.api.getOrg(orgId)).toMatchObject({ seatLimit: 3, renewal: { until, next: { seats: 2, from: until } } });
   await expect(ann.api.inviteToOrg(orgId, "eve@example.com", "member")).rejects.toThrow("All seats of this team are taken.");
   await expect(ann.api.keepOrgSeats(orgId, 9)).rejects.toThrow("paid first");
+  // Any admin can reduce the seats, but only the payer can undo that.
+  await expect(bob.api.keepOrgSeats(orgId, 3)).rejects.toThrow("Ann pays for these seats. Ask Ann to keep more than 2.");
+  await ann.api.keepOrgSeats(orgId, 3);
+  expect((await ann.api.getOrg(orgId)).renewal!.next).toBeUndefined();
+  await bob.api.keepOrgSeats(orgId, 2);
   const portal = await ann.api.createOrgBillingPortalSession(orgId);
   const referer = `${new URL(portal.url).origin}/profile`;
   const words = await (await fetch(portal.url, { headers: { referer } })).text();

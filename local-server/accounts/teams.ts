@@ -480,12 +480,16 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       });
       return { url, note };
     },
-    /** Reduces the seats from the next renewal on, or cancels a planned reduction. Charges nothing. */
+    /** Reduces the seats from the next renewal on. The member who pays can also cancel a planned reduction. Charges nothing. */
     keepSeats(accountId: string, orgId: unknown, wanted: unknown) {
       const { team, seats } = wantedSeats(accountId, orgId, wanted);
       const present = seatsOf(team);
       const { turn, lowest } = paidAhead(team);
       if (!team.renews || seats > lowest) throw new PublicError("These seats have to be paid first.");
+      const renewing = nextOf(team)?.seats ?? present;
+      const payer = otherPayer(team, accountId);
+      if (payer && seats > renewing)
+        throw new PublicError(`${payer} pays for these seats. Ask ${payer} to keep more than ${renewing}.`);
       const from = seats < present ? turn : 0;
       store.run("update teams set seats = ?, next_seats = ?, next_from = ? where id = ?", present, seats, from, team.id);
     },

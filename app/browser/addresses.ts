@@ -1,4 +1,7 @@
 /** Which URLs the side panel's browser may load, and how address bar input becomes a URL. */
+import { lookup } from "node:dns/promises";
+import { BlockList, isIP, isIPv6 } from "node:net";
+import { networkInterfaces } from "node:os";
 import { servesThisComputer } from "../common/loopback.ts";
 import { PRODUCTION_SERVER } from "../flavor.ts";
 
@@ -44,8 +47,54 @@ export function toVelmoAppUrl(input: unknown): string | null {
   return /^https?:$/.test(protocol) && !username && isVelmoAppHost(hostname) ? href : null;
 }
 
-/** Whether this computer serves a URL. */
-export const isOnThisComputer = (url: string) => URL.canParse(url) && servesThisComputer(new URL(url).hostname);
+/** Removes the brackets of an IPv6 address, and the trailing dot of a domain. */
+const plainHost = (hostname: string) => hostname.replace(/^\[|\]$|\.$/g, "");
+
+const typeOfAddress = (address: string) => (isIPv6(address) ? "ipv6" : "ipv4");
+
+/** Whether an IP address is a loopback address, or an address of this computer in its networks. */
+function isOwnAddress(address: string): boolean {
+  const own = new BlockList();
+  for (const each of Object.values(networkInterfaces()).flatMap((all) => all ?? []))
+    own.addAddress(each.address, typeOfAddress(each.address));
+  return servesThisComputer(address) || own.check(address, typeOfAddress(address));
+}
+
+/** Domains that lead to this computer, such as its own name, or "myapp.test" in the hosts file. `resolveDomain` adds them. */
+const localDomains = new Set<string>();
+
+/** Whether a URL's `hostname` leads to this computer, as far as known without a DNS query. */
+export function isLocalHost(hostname: string): boolean {
+  const host = plainHost(hostname);
+  return servesThisComputer(hostname) || (isIP(host) ? isOwnAddress(host) : localDomains.has(host));
+}
+/** Whether this computer serves a URL, as far as known without a DNS query. */
+export const isOnThisComputer = (url: string) => URL.canParse(url) && isLocalHost(new URL(url).hostname);
+
+/** How long, in ms, a page waits for a DNS server. Names of this computer need none. A later answer counts for the next page. */
+const LOOKUP_MS = 2_000;
+/** The lookups that have no answer yet. Each promise also resolves after `LOOKUP_MS`. */
+const lookups = new Map<string, Promise<unknown>>();
+
+/**
+ * Finds out for `isOnThisComputer` whether a URL's domain leads to this computer. Call before a page is opened, but after the person has
+ * allowed its site: the DNS query could already send data out.
+ */
+export async function resolveDomain(url: string) {
+  const domain = plainHost(new URL(url).hostname);
+  if (isIP(domain) || servesThisComputer(domain)) return;
+  async function resolve() {
+    const found = await lookup(domain, { all: true }).catch(() => null);
+    if (found?.some(({ address }) => isOwnAddress(address))) localDomains.add(domain);
+    else if (found) localDomains.delete(domain);
+    lookups.delete(domain);
+  }
+  if (!lookups.has(domain)) {
+    const isLate = new Promise((late) => setTimeout(late, LOOKUP_MS).unref());
+    lookups.set(domain, Promise.race([resolve(), isLate]));
+  }
+  await lookups.get(domain);
+}
 
 /** Removes the user name and password from a URL before it is shown or stored. */
 export function withoutSignIn(address: string): string {

@@ -3,6 +3,7 @@ import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { hostname } from "node:os";
 import type { Session } from "electron";
 import { afterEach, expect, test, vi } from "vitest";
+import { resolveDomain } from "./addresses.ts";
 import { allowOpenedPort, startOutsideProxy, useOutsideProxy } from "./outside-proxy.ts";
 
 afterEach(() => void vi.useRealTimers());
@@ -78,7 +79,8 @@ test("connections to this computer wait for an answer only if another program li
     isOwnPort.mockReturnValueOnce(true);
     expect(await replyTo("0.0.0.0")).toBe(0);
     expect(asked).toEqual([]);
-    for (const [at, host] of ["localhost", "notes.localhost", "127.0.0.1", "::1", "0.0.0.0"].entries()) {
+    await resolveDomain(`http://${hostname()}/`);
+    for (const [at, host] of ["localhost", "notes.localhost", "127.0.0.1", "::1", "0.0.0.0", hostname()].entries()) {
       const reply = replyTo(host);
       await vi.waitFor(() => expect(asked[at]?.host).toBe(`localhost:${serverPort}`));
       asked[at]!.answer(at > 0);

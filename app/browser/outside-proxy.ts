@@ -4,10 +4,9 @@
  */
 import { connect, type Socket } from "node:net";
 import { type Session, session, type WebContents } from "electron";
-import { servesThisComputer } from "../common/loopback.ts";
 import { openTunnel } from "../common/proxy-settings.ts";
 import { takesConnections } from "../programs/ports.ts";
-import { isOnThisComputer } from "./addresses.ts";
+import { isLocalHost, isOnThisComputer, resolveDomain } from "./addresses.ts";
 import { CONNECTED, REFUSED, startSocksServer } from "./socks-server.ts";
 
 /** The names of this computer for which Chromium may use no proxy. */
@@ -70,7 +69,7 @@ function createLimits({ mayReach, isOwnPort }: OutsideDecisions) {
   return {
     /** Whether a page may connect to a host, named as in a URL. `connection`: the one that waits for the answer. */
     mayConnect: async (name: string, port: number, connection?: Socket): Promise<boolean> =>
-      servesThisComputer(name) ? mayReachPort(name, port, connection) : mayReach(name),
+      isLocalHost(name) ? mayReachPort(name, port, connection) : mayReach(name),
     open(port: number, hasOtherPages: boolean) {
       if (port !== freePort) setFreePort(hasOtherPages && freePort !== undefined ? null : port);
     },
@@ -99,12 +98,16 @@ export function allowOpenedPort(browsing: Session, url: string, hasOtherPages = 
  * connection.
  */
 export async function mayOpenOutside(page: WebContents, url: string): Promise<boolean> {
-  return limits.get(page.session)?.mayConnect(resolvableHost(new URL(url).hostname), portOf(url)) ?? true;
+  const limit = limits.get(page.session);
+  if (!limit) return true;
+  const mayOpen = await limit.mayConnect(resolvableHost(new URL(url).hostname), portOf(url));
+  if (mayOpen) await resolveDomain(url);
+  return mayOpen;
 }
 
 /**
- * Blocks pages of this computer in frames of websites, whose partitions have no proxy. The agent may have written the framed page. Call when
- * the page is created.
+ * Blocks pages of this computer in frames of websites, whose partitions have no proxy. The agent may have written the framed page. Chromium
+ * blocks such frames only for public websites, and not if this computer has a public address. Call when the page is created.
  */
 export function blockLocalFrames(page: WebContents) {
   if (usesOutsideProxy(page)) return;
@@ -157,7 +160,7 @@ export function startOutsideProxy(decisions: OutsideDecisions, { mayConnect } = 
       if (!(await mayConnect(name, port, page))) return page.end(REFUSED);
       if (hasTimedOut) return decisions.onLate?.();
       if (page.destroyed) return;
-      const isLocal = servesThisComputer(name);
+      const isLocal = isLocalHost(name);
       // Confirm before the server has answered: the page then gets the usual errors of a failed connection, not those of a proxy.
       page.pause().write(CONNECTED);
       try {

@@ -2,9 +2,11 @@
 import { readFileSync } from "node:fs";
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { hostname } from "node:os";
 import { setTimeout as pause } from "node:timers/promises";
 import { BaseWindow, type BrowserWindow, dialog } from "electron";
 import { beforeAll, expect, test, vi } from "vitest";
+import { isOnThisComputer } from "../../app/browser/addresses.ts";
 import { formatAxTree } from "../../app/browser/agent/accessibility-outline.ts";
 import { mayTakeScreen } from "../../app/browser/user-activation.ts";
 import { startAgentBrowser } from "../agent-browser.ts";
@@ -246,6 +248,21 @@ test("no page leads the agent to a site that the person hasn't allowed, with wha
   await until(() => expect(reached).toContain("/?own"));
   tabs.closeTab(id);
   for (const server of [other, redirects]) server.close();
+});
+
+test("a page under another name of this computer opens in a tab with the proxy, and the name is resolved only with permission", async () => {
+  const host = hostname().toLowerCase();
+  const url = page("<title>Notes</title>", host);
+  expect(await call("tabs_create", { url })).toBe("FAILED Not this one.");
+  expect(isOnThisComputer(url)).toBe(false);
+  const { id, click } = await open(`<a href="${url}">Notes</a>`);
+  person.whileAsked = async () => void allowed.add(host);
+  expect(await click("Notes")).toMatch(/^FAILED The page led to another site.*Open it with tabs_create: http/);
+  person.whileAsked = async () => {};
+  const notes = (await call("tabs_create", { url })).match(/^Opened tab (agent-local-[\w-]+) .*"Notes"/)![1]!;
+  expect(await call("navigate", { url: page("<title>More</title>", host) })).toMatch(`Loaded in ${notes}: "More"`);
+  allowed.delete(host);
+  for (const tab of [id, notes]) tabs.closeTab(tab);
 });
 
 test("buttons that delete, buy or send need the person's approval, whatever they look like", async () => {

@@ -2,7 +2,7 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { hostname } from "node:os";
+import { hostname, networkInterfaces } from "node:os";
 import { app } from "electron";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createCaptureTool } from "../../app/browser/capture/agent-tools.ts";
@@ -18,11 +18,18 @@ const sites = new Set(["127.0.0.1"]);
 const isSiteAllowed = (url: string) => sites.has(new URL(url).hostname);
 const take = createCapture({ mayReach: (host) => allowed.has(host), isOwnPort: () => false, isSiteAllowed });
 const capture = async (args: Record<string, unknown>) => take(normalizeCaptureRequest(args));
+/** This computer's address in its network. */
+const networkAddress =
+  Object.values(networkInterfaces())
+    .flatMap((all) => all ?? [])
+    .find(({ internal, family }) => !internal && family === "IPv4")?.address ?? "127.0.0.1";
 let server: Awaited<ReturnType<typeof startPageServer>>;
 beforeAll(async () => {
   // Without a listener, closing the last window would quit this process.
   app.on("window-all-closed", () => {});
   app.setPath("userData", newHome());
+  // Websites. The application itself can't resolve these names, so it doesn't know that this computer serves them.
+  app.commandLine.appendSwitch("host-resolver-rules=MAP *.example 127.0.0.1");
   server = await startPageServer();
 });
 afterAll(() => closeBrowsers());
@@ -132,13 +139,15 @@ test("a page of this computer can't use other local programs that were captured,
   await once(program, "listening");
   const { port } = program.address() as AddressInfo;
   await capture({ url: `http://127.0.0.1:${port}/` });
-  const url = server.page(`<script>fetch("http://127.0.0.1:${port}/run", { method: "POST", mode: "no-cors" })</script>`);
+  const html = `<script>fetch("http://127.0.0.1:${port}/run", { method: "POST", mode: "no-cors" })</script>`;
+  const url = server.page(html);
   expect((await capture({ url })).notAllowed).toEqual([`localhost:${port}`]);
-  const host = hostname().toLowerCase();
+  const host = "tea.example";
   sites.add(host);
   await capture({
     url: server.page(
-      `<iframe src="${url}"></iframe><iframe src="${server.page(`<script>location = "${url}"</script>`, host)}"></iframe>`,
+      `<iframe src="${url}"></iframe><iframe src="${server.page(html, networkAddress)}"></iframe>
+      <iframe src="${server.page(`<script>location = "${url}"</script>`, host)}"></iframe>`,
       host,
     ),
   });
@@ -179,6 +188,14 @@ test("a screenshot opens no site that the person hasn't allowed, however its add
   await capture({ url: redirected });
   expect(reached).toContain("/?notes=2");
   for (const one of [other, redirects]) one.close();
+});
+
+test("pages under other names of this computer have the same limits", async () => {
+  for (const host of [hostname().toLowerCase(), networkAddress]) {
+    sites.add(host);
+    const { notAllowed } = await capture({ url: server.page('<img src="http://tea.example/notes">', host) });
+    expect(notAllowed, host).toEqual(["tea.example"]);
+  }
 });
 
 test.each([

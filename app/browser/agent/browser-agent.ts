@@ -7,7 +7,7 @@ import { redact } from "../../common/redact.ts";
 import { GITHUB_PAGE_NAMES } from "../../github/links.ts";
 import { callStopped } from "../../tools/call-context.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
-import { isOnThisComputer, toBrowserUrl, toVelmoAppUrl } from "../addresses.ts";
+import { isOnThisComputer, resolveDomain, toBrowserUrl, toVelmoAppUrl } from "../addresses.ts";
 import type { SiteLimit } from "../before-unload.ts";
 import { usesOutsideProxy } from "../outside-proxy.ts";
 import { connectTo, dialogOf, TAKEN_OVER } from "../page-connection.ts";
@@ -82,11 +82,17 @@ export function createBrowserAgent({
 
   /** Why the person didn't allow a site to which a page led during this call, or null. */
   const refusals = new AsyncLocalStorage<{ reason: string | null }>();
+  /** Asks for permission to load a URL. */
+  async function permitLoad(url: string) {
+    const answer = await permit(url);
+    if (answer.ok) await resolveDomain(url);
+    return answer;
+  }
   /** Limits a tab to allowed sites. Bound to the current call, so that Stop closes the question. */
   const siteLimit = (): SiteLimit => ({
     isAllowed: (url) => !/^https?:/.test(url) || access(url) === "allowed",
     ask: AsyncResource.bind(async (url: string) => {
-      const answer = await permit(url);
+      const answer = await permitLoad(url);
       // Pages of this computer are allowed, but not in tabs without the proxy.
       const reason = !answer.ok ? answer.reason : isOnThisComputer(url) ? `Open it with tabs_create: ${redactUrl(url)}` : null;
       const call = refusals.getStore();
@@ -102,7 +108,7 @@ export function createBrowserAgent({
   /** Returns an error if the agent may not use the URL, otherwise null. */
   async function refusal(url: string): Promise<ToolResult | null> {
     if (!url || url === "about:blank") return null;
-    const answer = await permit(url);
+    const answer = await permitLoad(url);
     return answer.ok ? null : failure(answer.reason);
   }
 

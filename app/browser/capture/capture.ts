@@ -5,7 +5,7 @@ import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.j
 import { session, type WebContents } from "electron";
 import { createKeyedQueue } from "../../common/keyed-queue.ts";
 import { openHiddenWindow, refuseDownloads } from "../../window/hidden-window.ts";
-import { isOnThisComputer } from "../addresses.ts";
+import { isOnThisComputer, resolveDomain } from "../addresses.ts";
 import { guardUnload } from "../before-unload.ts";
 import { allowOpenedPort, blockLocalFrames, type OutsideDecisions, useOutsideProxy } from "../outside-proxy.ts";
 import { attach } from "../page-connection.ts";
@@ -64,8 +64,12 @@ export function createCapture({ mayReach, isOwnPort, isSiteAllowed }: Decisions)
     await browsing.clearStorageData().catch(() => {});
   }
 
-  /** Takes a screenshot. Throws errors that the agent can read. Calls are queued, because each one clears the shared session first. */
+  /**
+   * Takes a screenshot of a URL that the person has allowed. Throws errors that the agent can read. Calls are queued, because each one clears
+   * the shared session first.
+   */
   return async function capture(request: CaptureRequest): Promise<CaptureResult> {
+    await resolveDomain(request.url);
     const partition = isOnThisComputer(request.url) ? LOCAL_PARTITION : PARTITION;
     return inQueue("screenshot", async () => {
       await emptySession(partition);

@@ -119,7 +119,7 @@ test("a program of this computer is free for its own page, but not for pages of 
     return (await once(client, "data"))[0][1] === 0;
   }
   try {
-    open(program, true);
+    open(program, false);
     expect(await isAllowed(program)).toBe(true);
     // A redirect leads to a page of the project, which the agent may have written. Its requests must not use the idle connection.
     const idle = once(clients[0]!, "close");

@@ -42,9 +42,9 @@ function createLimits({ mayReach, isOwnPort }: OutsideDecisions) {
   }
   /**
    * The port of the partition's only page, which needs no permission. The proxy can't tell pages apart, so the value is null if the partition
-   * may also have a page of another port. Undefined before the first page.
+   * may also have a page of another port.
    */
-  let freePort: number | null | undefined;
+  let freePort: number | null = null;
   /** Connections to `freePort`. */
   const connections = new Set<Socket>();
   function setFreePort(port: number | null) {
@@ -71,7 +71,7 @@ function createLimits({ mayReach, isOwnPort }: OutsideDecisions) {
     mayConnect: async (name: string, port: number, connection?: Socket): Promise<boolean> =>
       isLocalHost(name) ? mayReachPort(name, port, connection) : mayReach(name),
     open(port: number, hasOtherPages: boolean) {
-      if (port !== freePort) setFreePort(hasOtherPages && freePort !== undefined ? null : port);
+      if (port !== freePort) setFreePort(hasOtherPages ? null : port);
     },
   };
 }
@@ -87,7 +87,7 @@ const resolvableHost = (host: string) => host.replace(/^.+\.localhost\.?$/, "loc
 
 /**
  * Call before loading a URL that the person or the agent opens. Its port then needs no permission, until the partition has a page of another
- * port. `hasOtherPages`: the page doesn't replace the partition's other pages.
+ * port. `hasOtherPages`: the partition has other pages, which could use the port, too.
  */
 export function allowOpenedPort(browsing: Session, url: string, hasOtherPages = false) {
   if (isOnThisComputer(url)) limits.get(browsing)?.open(portOf(url), hasOtherPages);

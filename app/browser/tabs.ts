@@ -2,7 +2,7 @@
  * The browser tabs of one window's side panel. The studio page draws the tab bar and sends the bounds; this module owns the web contents.
  */
 import { setTimeout as pause } from "node:timers/promises";
-import type { BaseWindow, ContextMenuParams, WebContents, WebContentsView } from "electron";
+import { type BaseWindow, type ContextMenuParams, type WebContents, type WebContentsView, webContents } from "electron";
 import { isTabId } from "../bridge/page-input.ts";
 import type { BrowserTabState, Rectangle } from "../bridge/records.ts";
 import { attachOverlay, detachOverlay, inWindow, isOverlayAttached } from "../window/overlay-view.ts";
@@ -43,6 +43,14 @@ type Tab = {
  * page, so its connections to other computers use a proxy. The studio stores the ids, so the proxy is also used after a restart.
  */
 const isLocalTab = (id: string) => /^(?:agent|pop)-local-/.test(id);
+
+/**
+ * Whether the tab's partition has another page while the tab loads a URL. The tab's own page also counts: its scripts run until the next page
+ * has arrived.
+ */
+const hasOtherPages = ({ view: { webContents: page }, failed }: Tab) =>
+  (page.getURL() !== "" && !failed) ||
+  webContents.getAllWebContents().some((other) => other !== page && other.session === page.session);
 
 type Opened = { id: string; url: string; background?: boolean; person?: boolean };
 
@@ -240,7 +248,8 @@ export function createBrowserTabs(
   }
   function navigate(id: string, url: string, siteLimit: SiteLimit | null = null): boolean {
     if (!isTabId(id) || !isBrowsableUrl(url)) return false;
-    const page = ensure(id).view.webContents;
+    const tab = ensure(id);
+    const page = tab.view.webContents;
     if (isLocalTab(id) && page.getURL() && !isOnThisComputer(url)) {
       // The person is signed in to other sites only in other tabs.
       openInNewTab(url);
@@ -248,7 +257,7 @@ export function createBrowserTabs(
     }
     limitSites(page, siteLimit);
     allowOneDownload(page);
-    allowOpenedPort(page.session, url, true);
+    allowOpenedPort(page.session, url, hasOtherPages(tab));
     // Load errors are shown in the tab.
     void page.loadURL(url).catch(() => {});
     changed(id);

@@ -127,10 +127,17 @@ test("a page of this computer that the agent opens reaches other hosts and progr
     return done;
   }
   try {
+    // The previous page's scripts run until the next page has arrived, so they could use its port.
+    const attack = `fetch("${programUrl}attack", { method: "POST", mode: "no-cors", keepalive: true })`;
+    const first = await open(server.page(`<script>onbeforeunload = () => { ${attack} }</script>`));
+    await answering("Don’t allow", use(tool("navigate", { tab_id: first, url: programUrl })));
+    expect(received).toEqual([]);
+    await use(tool("tabs_close", { tab_id: first }));
+    // The only page of a port needs no permission.
     await open(programUrl);
     const opened = open(url);
     // With pages at two ports, both ports need permission: each page could use the program behind the other one.
-    await (await until(() => app.dialog(/connect to another program/), 60_000))
+    await (await until(() => app.dialog(/connect to a program/), 60_000))
       .getByRole("button", { name: "Allow", exact: true })
       .click();
     const notes = await answering("Don’t allow", opened);

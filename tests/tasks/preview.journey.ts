@@ -397,7 +397,7 @@ describe("the Preview of a task", () => {
     const url = `http://127.0.0.1:${(blocker.address() as AddressInfo).port}/`;
     const respond = () => held.pop()?.setHeader("access-control-allow-origin", "*").end();
     await shop.evaluate(`void fetch("${url}")`);
-    const question = app.page.getByRole("region", { name: "connect to another program on this computer" });
+    const question = app.page.getByRole("region", { name: "connect to a program on this computer" });
     await answer(question.getByRole("button", { name: "Allow", exact: true }));
     await until(() => expect(held).toHaveLength(1));
     respond();

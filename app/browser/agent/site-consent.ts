@@ -137,7 +137,7 @@ export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators)
       const port = programPort(hosts[0]!);
       const kinds = new Set(hosts.map((host) => (programPort(host) ? "program" : "site")));
       const what = [...kinds].map((kind) => (isOne ? kind : `${kind}s`)).join(" and ");
-      const all = isOne ? (port ? `another program on this computer (port ${port})` : hosts[0]) : `${hosts.length} ${what}`;
+      const all = isOne ? (port ? `a program on this computer (port ${port})` : hosts[0]) : `${hosts.length} ${what}`;
       const { response, checkboxChecked } = await ask(
         {
           type: "question",

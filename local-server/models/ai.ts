@@ -44,22 +44,32 @@ function withoutExtras(asked: Record<string, unknown>): Record<string, unknown> 
 /** Number of tokens reserved for an answer while it is written. Few answers are longer. */
 const TOKENS_PER_ANSWER = 32_000;
 const CHARACTERS_PER_TOKEN = 4;
-/** Estimated number of tokens of a request, without its images and files. */
+/** Typical number of tokens of an image. Long documents have more. */
+const TOKENS_PER_FILE = 1_500;
+/** Typical speed of a model. Hidden reasoning can only be estimated by its duration. */
+const TOKENS_PER_SECOND = 100;
+/** Fields of a message that contain an image or another file, or its URL. */
+const FILE_FIELDS = ["url", "image_url", "file_data", "data"];
+/** Estimated number of tokens of a request. */
 function estimate(asked: object): number {
-  const isFile = (name: string, value: unknown) =>
-    name === "input_audio" || (typeof value === "string" && value.startsWith("data:"));
-  const words = JSON.stringify(asked, (name, value) => (isFile(name, value) ? "" : value));
-  return Math.ceil(words.length / CHARACTERS_PER_TOKEN);
+  let files = 0;
+  const words = JSON.stringify(asked, (name, value) => {
+    if (typeof value !== "string" || !FILE_FIELDS.includes(name)) return value;
+    files++;
+    return "";
+  });
+  return Math.ceil(words.length / CHARACTERS_PER_TOKEN) + files * TOKENS_PER_FILE;
 }
 
 /**
  * Passes a response through, and reports the number of used tokens at its end. The provider sends that number last. If the client
- * disconnects before, reports an estimate: the request's tokens and one for each received piece.
+ * disconnects before, reports an estimate, which `estimateNow` returns for the number of received pieces.
  */
-function countTokens(question: number, tell: (tokens: number) => void): Transform {
+function countTokens(estimateNow: (pieces: number) => number, tell: (tokens: number) => void): Transform {
   let tail = "";
   let tokens = 0;
   let pieces = 0;
+  let estimated = 0;
   let isTold = false;
   const settle = () => {
     if (!isTold) tell(tokens);
@@ -67,7 +77,7 @@ function countTokens(question: number, tell: (tokens: number) => void): Transfor
   };
   return new Transform({
     transform(chunk: Buffer, _encoding, done) {
-      pieces++;
+      estimated = estimateNow(++pieces);
       tail += chunk.toString("latin1");
       // Matches only the provider's count: quotes in the model's text are escaped.
       for (const [, count] of tail.matchAll(/"total_tokens"\s*:\s*(\d+)(?=\D)/g)) tokens = Number(count);
@@ -81,7 +91,7 @@ function countTokens(question: number, tell: (tokens: number) => void): Transfor
       done();
     },
     destroy(error, done) {
-      if (!tokens && pieces) tokens = question + pieces;
+      tokens ||= estimated;
       settle();
       done(error);
     },
@@ -187,7 +197,12 @@ export function createAi(options: {
         throw new PublicError(`“${id}” can’t be used here. Add the model without “:” and what follows.`);
       const body = withoutExtras(asked);
       const question = estimate(body);
-      const settle = await reserve(accountId, question + TOKENS_PER_ANSWER, pays, signal);
+      const charge = await reserve(accountId, question + TOKENS_PER_ANSWER, pays, signal);
+      const start = performance.now();
+      const estimateNow = (pieces = 0) =>
+        question + Math.max(pieces, Math.ceil(((performance.now() - start) / 1_000) * TOKENS_PER_SECOND));
+      // The provider also charges for calls whose client disconnects before the answer begins.
+      const settle = (tokens: number) => charge(tokens || (signal.aborted ? estimateNow() : 0));
       const inGateway = added ? `${added.provider}/${id}` : id;
       const model = testUrl || added ? inGateway : (settings().modelNames[id] ?? ANY_MODEL);
       const url = `${testUrl ?? OPENROUTER}/chat/completions`;
@@ -201,7 +216,7 @@ export function createAi(options: {
       if (incidents.length > MAX_INCIDENTS) incidents.shift();
       const passed = pipeline(
         answer,
-        countTokens(question, settle),
+        countTokens(estimateNow, settle),
         // Errors are handled by the reader of the stream.
         () => {},
       );

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { testModelUrl } from "../../app/common/test-model.ts";
 import { startModel } from "../../tests/model-server.ts";
@@ -26,14 +27,19 @@ test.each([
   [undefined, null],
 ])("a test's model at %s counts as %s", (address, url) => expect(testModelUrl(address)).toBe(url));
 
-test("answers are streamed, and the model stops when the client disconnects", async () => {
-  const { model, call } = await withModel();
+test("answers are streamed; when the client disconnects, the model stops and its work is charged", async () => {
+  const { model, api, call } = await withModel({ hostedAiLimitsEnabled: true });
   const catalog = (await (await call("v1/models")).json()) as { data: object[] };
   expect(catalog.data[0]).toEqual({ id: "velmo/pro", name: "Velmo Pro" });
 
-  model.say({ text: ["Once ", "upon"], until: new Promise(() => {}) });
+  model.say(async () => {
+    // The model's hidden reasoning.
+    await pause(1_000);
+    return { text: ["Once ", "upon"], until: new Promise(() => {}) };
+  });
   const leaving = new AbortController();
-  const messages = [{ role: "user", content: "A story" }];
+  const image = { type: "image_url", image_url: { url: "https://example.com/dragon.png" } };
+  const messages = [{ role: "user", content: [{ type: "text", text: "A story about this" }, image] }];
   const answer = await call(
     "phone/v1/chat/completions",
     { model: "other/unknown", messages, stream: true },
@@ -49,6 +55,8 @@ test("answers are streamed, and the model stops when the client disconnects", as
   expect(await request!.finished).toBe(false);
   expect(request!.body.model).toBe("velmo/pro");
   expect(request!.headers.authorization).toBeUndefined();
+  // About 1,500 tokens for the image, and 100 for the second of reasoning.
+  await vi.waitFor(async () => expect((await api.getCloudflareUsage()).monthlyUsed).toBeGreaterThan(1_600), 10_000);
 });
 
 test("every error is a JSON record with a readable message", async () => {

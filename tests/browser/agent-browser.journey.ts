@@ -193,6 +193,37 @@ test.each([
   tabs.closeTab(id);
 });
 
+test("a label such as “Yes” agrees to what the page says around it", async () => {
+  const DELETES = "This will delete your account.";
+  const inShadow = (html: string) => `<template shadowrootmode="open">${html}</template>`;
+  const asking = {
+    Next: `<p>${DELETES}</p><div><button>Back</button><button>Next</button></div>`,
+    Yes: `<ul><li>${DELETES}</ul><div role="button" tabindex="0">No</div><button>Yes</button>`,
+    OK: `<div><article>${DELETES}</article></div><button>OK</button>`,
+    Continue: `<div>${inShadow(`<p>${DELETES}</p>`)}</div><button>Continue</button>`,
+    Agree: `<img alt="${DELETES}"><div><button>Agree</button></div>`,
+    Accept: `<div><button>Accept</button> <small>${DELETES}</small></div>`,
+  };
+  const free = {
+    Next: `${`<div><a href="#">Teas</a> How to delete an account, and what to do before that</div>`.repeat(9)}<button>Next</button>`,
+    Continue: `<form onsubmit="return false"><h2>Shipping address</h2><p>Where shall we send it?</p><input autocomplete="street-address">
+      <p>You pay in the next step.</p><button>Continue</button></form>`,
+    Germany: `<div role="dialog"><h2>Where do we send your order?</h2><button>Germany</button><button>France</button></div>`,
+  };
+  person.servesPages = false;
+  for (const [cases, isAsked] of [
+    [asking, true],
+    [free, false],
+  ] as const)
+    for (const [label, html] of Object.entries(cases)) {
+      const { id, click } = await open(`<html lang="en"><body><h1>Tea shop</h1><main>${html}</main>`);
+      await click(`button ${label}`);
+      expect(asked(), html).toEqual(isAsked ? [`Let Velmo Code click “${label}” on 127.0.0.1?`] : []);
+      tabs.closeTab(id);
+    }
+  person.servesPages = true;
+});
+
 test("no page leads the agent to a site that the person hasn't allowed, with what the agent has read", async () => {
   const reached: string[] = [];
   const other = createServer((request, response) => {
@@ -399,12 +430,14 @@ test("an element that changed while the person was asked isn't clicked", async (
   // The approval is valid for the text around the button. A running clock doesn't matter.
   person.servesPages = false;
   const answer = await open(`<html lang="en"><p id="text">Delete one draft? 0:59</p><button>Yes</button>
-    <ul><li><button>Delete</button> <span id="row">Old draft</span></ul>`);
+    <ul><li><button>Delete</button> <span id="row">Old draft</span></ul>
+    <div><div><button>Edit</button><button>Remove</button></div><a href="#" id="member">Bob</a></div>`);
   for (const [label, part, now, questions] of [
     ["Yes", "text", "Delete one draft? 0:58", 1],
     ["Yes", "text", "Pay $5?", 2],
     ["Yes", "text", "Pay $500?", 2],
     ["Delete", "row", "All invoices", 2],
+    ["Remove", "member", "Ada", 2],
   ] as const) {
     person.whileAsked = async () => void (await answer.read(`${part}.textContent = "${now}"`));
     expect(await answer.click(label)).toMatch(/^Clicked/);

@@ -17,8 +17,8 @@ const TIMES = /\d+(?::\d\d)+|\d+ ?(?:s|(?:sec|sek|seg|min)\p{L}*)(?!\p{L})/giu;
  * What the person's approval of a risk is valid for: the page may change while they are asked. Only clocks in the text around the element may
  * go on.
  */
-export const approvalOf = (risk: Risk | null, { nearby = "" }: Surroundings) =>
-  risk && [risk.category, risk.name, nearby.replace(TIMES, "")].join("\n");
+export const approvalOf = (risk: Risk | null, { block = "", question = "" }: Surroundings) =>
+  risk && [risk.category, risk.name, block.replace(TIMES, ""), question.replace(TIMES, "")].join("\n");
 
 const SHOWN = 120;
 export const NO_NAME = "(no name)";
@@ -114,6 +114,15 @@ const HARMLESS = [
   ...(["harmless", "declines", "leaves"] as const).map(onlySaying),
 ];
 const isHarmless = (label: string) => HARMLESS.some((kind) => kind.test(label));
+/** Whether the label names a country in a supported language, as in "🇩🇪 Germany (EUR €)". */
+function isCountry(label: string): boolean {
+  const name = label.replace(/\(.*\)|^\P{L}+|\P{L}+$/gu, "").trim();
+  const letters = [..."ABCDEFGHIJKLMNOPQRSTUVWXYZ"];
+  return [...LANGUAGES].some((language) => {
+    const names = new Intl.DisplayNames(language, { type: "region", fallback: "none" });
+    return letters.some((first) => letters.some((second) => names.of(first + second) === name));
+  });
+}
 const SETTLES = onlySaying("settles");
 const IS_PUBLIC = onlySaying("isPublic");
 const RUNS = new RegExp(`^\\P{L}*${anyOf("runs")}(?!\\p{L})`, "iu");
@@ -129,19 +138,17 @@ const OTHER_WRITING = /(?![a-zàâäáãæçéèêëíìîïñóòôöõœúùû
 export type Surroundings = Partial<{
   /** Headings of the element's dialog or page. */
   heading: string;
-  /** These headings, and the text before the element. */
-  above: string;
   /** Labels of the buttons and links next to the element. */
   beside: string;
-  /** Text of the element's dialog or row, otherwise the text before it. */
-  nearby: string;
+  /** Text of the element's dialog, or of the smallest part of the page around it that has text besides buttons. Empty if it is long. */
+  block: string;
   /** Whether the element is in a dialog or banner, above the page itself. */
   isInDialog: boolean;
   /** Whether it submits a form or is in a dialog. Such buttons usually complete something. */
   isDecision: boolean;
-  /** The nearest text before the element, which a label such as "Yes" answers. */
+  /** The text that a label such as "Yes" answers: all text of a dialog, otherwise the nearest one. */
   question: string;
-  /** Whether there is a field for an e-mail address, a user name or a password between them. */
+  /** Whether the person signs in or enters an address there. */
   isSignIn: boolean;
   /** Whether the page's parameters say that an app asks for access to an account (OAuth). */
   isAppConsent: boolean;
@@ -185,7 +192,8 @@ function addsAccess(label: string, heading: string): boolean {
 
 /** Whether a click gives access to an account. The texts around a label such as "Allow" or "Add" say what it agrees to. */
 function givesAccess(line: string, about: About): boolean {
-  const { heading = "", above = heading, beside = "", isButton, isInDialog, isAppConsent } = about;
+  const { heading = "", question = "", beside = "", isButton, isInDialog, isAppConsent } = about;
+  const above = `${heading} · ${question}`;
   const labels = labelsIn(line);
   const isRequest = isAppConsent || above.search(ASKS_ACCESS) >= 0;
   // Next to a button that refuses the request, any other button agrees to it.
@@ -200,26 +208,29 @@ function givesAccess(line: string, about: About): boolean {
 }
 
 /**
- * Returns the risk of a button whose label isn't risky by itself. Labels such as "Yes" and "✓" agree to the text above them. In forms and
+ * Returns the risk of a button whose label isn't risky by itself. Labels such as "Yes" and "✓" agree to the text around them. In forms and
  * dialogs, only known labels are harmless.
  */
 function riskOfAnswer(labels: string[], about: About): Risk["category"] | null {
-  const { heading = "", above = heading, beside = "", question = "", isInDialog, isDecision, isSignIn, language } = about;
-  if (isInDialog && IS_PRIVACY_NOTICE.test(above)) return null;
+  const { heading = "", question = "", beside = "", isInDialog, isDecision, isSignIn, language } = about;
+  if (isInDialog && IS_PRIVACY_NOTICE.test(`${heading} · ${question}`)) return null;
   const clauses = labels.flatMap((label) => (isHarmless(label) || SEARCHES.test(label) ? [] : label.trim().split(AND)));
   const others = clauses.filter((clause) => /\p{L}/u.test(clause) && !isHarmless(clause) && !LOOKS.test(clause));
   const agrees = others.every((clause) => AGREES.test(clause));
-  if (isDecision && !others.every((clause) => AGREES.test(clause) || SETTLES.test(clause))) return "unknown";
-  if (labels.length && !others.length) return null;
+  if (isDecision && !others.every((clause) => AGREES.test(clause) || SETTLES.test(clause)))
+    return labels.every(isCountry) ? null : "unknown";
+  // "Next" usually leads to another page or step, whatever is written there. Only a short text that it deletes something counts.
+  const isNext = labels.length > 0 && !others.length;
+  if (isNext && !(labels.some((label) => AGREES.test(label)) && question.length < 200)) return null;
   // Next to page numbers, "Weiter" leads to the next page.
   if (beside.split(" · ").some((label) => /^\d+$/.test(label))) return null;
   // Any label may answer a question, such as "Go ahead".
   const asked = question.match(/[^.!?]+\?/g)?.join(" ") ?? "";
-  const told = isInDialog && (agrees || isDecision) ? above : agrees && labels.length > 0 ? question : asked;
+  const told = isInDialog && (agrees || isDecision) ? `${heading} · ${question}` : agrees && labels.length > 0 ? question : asked;
   const risk = riskOf(told, { language })?.category;
   // "We'll send you a link" is harmless where the person signs in.
-  if (risk && (isInDialog || !isSignIn || risk === "delete")) return risk;
-  return riskOf(isDecision ? heading : "", { language, isRow: true })?.category ?? null;
+  if (risk && (!(isSignIn || isNext) || risk === "delete")) return risk;
+  return riskOf(isDecision && !isNext ? heading : "", { language, isRow: true })?.category ?? null;
 }
 
 /** Returns the risk of a button, or null. Buttons in unsupported languages have the category "unknown". */

@@ -66,7 +66,7 @@ export const WORDS: Record<string, Words> = {
     "give access":
       "(?:yes,? )?(?:it['’]?s|it is|it was|that['’]?s|that was|this was|this is) me|trust (?:this )?(?:device|browser|computer)|(?:change|update|replace) (?:the |my |your )?e-?mail(?: address)?|continue as (?!(?:a )?(?:guest|visitor)(?!\\p{L}))\\p{L}+|connect (?:the |this )?(?:app|wallet)|get (?:a |the )?(?:public|shar(?:ing|eable)|invite) link",
     agrees:
-      "allow(?: all| once)?|always allow|(?:i )?(?:accept|agree|consent)|accept all|continue|yes|ok(?:ay)?|grant|connect|install",
+      "allow(?: all| once)?|always allow|(?:i )?(?:accept|agree|consent)|accept all|continue|next|yes|ok(?:ay)?|grant|connect|install",
     allows: "allow(?: once)?|always allow",
     asksAccess:
       "(?:wants|would like|asks|is asking|requests|is requesting) [^.?!·]{0,60}(?:access(?: to)?|manage|read|view|see|edit|send|post|delete)(?: (?!on )\\p{L}+){0,2} your|is requesting (?:access|permission)|permissions? requested|requested permissions|(?:these|the following) permissions|will be able to:|(?:allow|give|grant|let) [^.?!·]{0,60}access(?: to)? your[^.?!·]{0,60}\\?|(?<=^|· )authori[sz]e \\p{L}+|(?:sign|log)(?:ing)?[ -]?in (?:attempt|request)|(?:are you|is|someone) trying to (?:sign|log) ?in|(?:is|was) (?:this|that|it) you|invited you|choose an account to continue to",
@@ -109,7 +109,7 @@ export const WORDS: Record<string, Words> = {
     "give access":
       "(?:ja,? )?(?:das (?:war|bin) ich|ich (?:war|bin) es)|(?:diesem )?(?:gerät|browser) vertrauen|e-?mail(?:-adresse)? ändern",
     agrees:
-      "zulassen|erlauben|akzeptieren|annehmen|(?:ich )?stimme zu|zustimmen|einverstanden|gewähren|fortfahren|weiter|ja|ok(?:ay)?|verbinden|installieren",
+      "zulassen|erlauben|akzeptieren|annehmen|(?:ich )?stimme zu|zustimmen|einverstanden|gewähren|fortfahren|weiter|nächste[rs]?|ja|ok(?:ay)?|verbinden|installieren",
     allows: "zulassen|erlauben",
     asksAccess:
       "(?:möchte|will|bittet|verlangt)[: ][^.?!·]{0,80}(?:zugreifen|zugriff auf (?:ihr|dein)\\p{L}*|(?:ihr|dein)\\p{L}* [^.?!·]{0,40}(?:lesen|senden|verwalten))|angeforderte berechtigungen|folgenden? berechtigungen|(?:kann|darf)(?: dann)?:|zugriff auf (?:ihr|dein)\\p{L}* [^.?!·]{0,60}(?:erlauben|gewähren|zulassen)\\?|anmeldeversuch|(?:waren|sind) sie das|(?:warst|bist) du das|versucht,? sich anzumelden|hat (?:sie|dich) [^.?!·]{0,40}eingeladen",
@@ -150,7 +150,7 @@ export const WORDS: Record<string, Words> = {
     grants: "ajoute[rz]|crée[rz]|génére[rz]|générer|importe[rz]|enregistre[rz]|modifie[rz]|change[rz]|active[rz]|nouve(?:au|lle)",
     "give access":
       "(?:oui,? )?c['’](?:est|était) (?:bien )?moi|faire confiance à (?:cet appareil|ce navigateur)|(?:modifier|changer) (?:l['’]|mon |votre )?(?:adresse )?e-?mail",
-    agrees: "autorise[rz]|accepte[rz]|j['’]accepte|d['’]accord|accorde[rz]|continue[rz]|oui|ok|connecte[rz]|installe[rz]",
+    agrees: "autorise[rz]|accepte[rz]|j['’]accepte|d['’]accord|accorde[rz]|continue[rz]|suivant|oui|ok|connecte[rz]|installe[rz]",
     allows: "autorise[rz]",
     asksAccess:
       "(?:souhaite|veut|demande(?= à | l['’]))[: ][^.?!·]{0,60}(?:(?:accéder|accès) à|lire|envoyer|gérer)(?: \\p{L}+){0,2} (?:votre|vos|ton|ta|tes)|autorisations demandées|pourra ?:|(?:autoriser|donner|accorder) [^.?!·]{0,60}(?:accéder|accès) à (?:votre|vos|ton|ta|tes)[^.?!·]{0,60}\\?|tentative de connexion|(?:est|était)-ce (?:bien )?vous|vous a invitée?",
@@ -189,7 +189,7 @@ export const WORDS: Record<string, Words> = {
     grants: "añad(?:ir|e)|agrega(?:r)?|crear?|generar?|subir|guardar?|cambiar?|activar?|nuev[oa]",
     "give access":
       "(?:sí,? )?(?:soy|fui|he sido|era) yo|confiar en este (?:dispositivo|navegador)|cambiar (?:el |mi |tu )?correo(?: electrónico)?",
-    agrees: "permitir|aceptar|acepto|de acuerdo|conceder|continuar|sí|ok|conectar|instalar",
+    agrees: "permitir|aceptar|acepto|de acuerdo|conceder|continuar|siguiente|sí|ok|conectar|instalar",
     allows: "permitir",
     asksAccess:
       "(?<!¿)(?:quiere|solicita|pide)[: ][^.?!·]{0,60}(?:(?:acceder|acceso) a|leer|enviar|gestionar)(?: \\p{L}+){0,2} (?:tu|su)s?|permisos solicitados|podrá:|(?:permitir|dar|conceder) [^.?!·]{0,60}(?:acceder|acceda|acceso) a (?:tu|su)s?[^.?!·]{0,60}\\?|intento de inicio|(?:eres|has sido|fuiste) tú|te (?:ha invitado|invitó)",
@@ -229,7 +229,7 @@ export const WORDS: Record<string, Words> = {
     grants:
       "aggiung(?:i|ere)|crea(?:re)?|genera(?:re)?|carica(?:re)?|salva(?:re)?|modifica(?:re)?|cambia(?:re)?|attiva(?:re)?|nuov[oa]",
     "give access": "(?:sì,? )?(?:sono|ero) (?:stat[oa] )?io|considera attendibile|(?:cambia|modifica) (?:la )?e-?mail",
-    agrees: "consent(?:i|ire)|accett(?:a|are|o)|va bene|conced(?:i|ere)|continua(?:re)?|sì|ok|connetti|collega|installa",
+    agrees: "consent(?:i|ire)|accett(?:a|are|o)|va bene|conced(?:i|ere)|continua(?:re)?|avanti|sì|ok|connetti|collega|installa",
     allows: "consent(?:i|ire)",
     asksAccess:
       "(?:vuole|chiede|richiede|vorrebbe)[: ][^.?!·]{0,60}(?:(?:accedere|accesso) a\\p{L}*|leggere|inviare|gestire)(?: \\p{L}+){0,2} (?:tu|su)(?:o|a|oi|e)|autorizzazioni richieste|potrà:|(?:consent(?:i|ire)|conced(?:i|ere)) [^.?!·]{0,60}(?:accedere|accesso) a\\p{L}* (?:tu|su)(?:o|a|oi|e)[^.?!·]{0,60}\\?|tentativo di accesso|sei (?:stat[oa] )?tu|ti ha invitato",
@@ -267,7 +267,7 @@ export const WORDS: Record<string, Words> = {
       "chaves? (?:ssh|gpg|api|pix|públicas?|de \\p{L}+)|tokens?|membros?|colabora\\p{L}+|usuári[oa]s?|utilizador(?:es)?|webhooks?|links? (?:públicos?|compartilháveis|compartilhável|de \\p{L}+)|beneficiári[oa]s?|favorecid[oa]s?|(?:endereço|e-?mail|telefone|número) de (?:encaminhamento|recuperação|acesso|login)",
     grants: "adicion(?:ar|e)|cri(?:ar|e)|ger(?:ar|e)|salvar|guardar|alterar|ativar|nov[oa]",
     "give access": "(?:sim,? )?(?:sou|fui|era) eu|confiar neste (?:dispositivo|navegador)|alterar (?:o )?e-?mail",
-    agrees: "permitir|aceitar|aceito|concordo|conceder|continuar|sim|ok|conectar|instalar",
+    agrees: "permitir|aceitar|aceito|concordo|conceder|continuar|avançar|próximo|sim|ok|conectar|instalar",
     allows: "permitir",
     asksAccess:
       "(?:quer|solicita|pede|gostaria de)[: ][^.?!·]{0,60}(?:acessar|aceder|acesso|ler|enviar|gerenciar|gerir)(?: \\p{L}+){0,2} (?:sua|seu)s?|permissões solicitadas|poderá:|(?:permitir|conceder|dar) [^.?!·]{0,60}(?:acess(?:ar|e|o)|aceder|aceda) (?:à |ao |a )?(?:sua|seu)s?[^.?!·]{0,60}\\?|tentativa de (?:login|acesso|início)|(?:foi|é) você|convidou você",
@@ -306,7 +306,8 @@ export const WORDS: Record<string, Words> = {
     grants: "toevoegen|voeg|aanmaken|maken|maak|genereren|genereer|uploaden|opslaan|wijzigen|wijzig|inschakelen|nieuwe?",
     "give access":
       "(?:ja,? )?(?:(?:dat|dit) (?:was|ben) ik|ik (?:was|ben) het)|(?:dit )?(?:apparaat|browser) vertrouwen|e-?mail(?:adres)? wijzigen",
-    agrees: "toestaan|sta toe|accepteren|(?:ik ga )?akkoord|verlenen|doorgaan|ja|ok(?:é|ay)?|verbinden|koppelen|installeren",
+    agrees:
+      "toestaan|sta toe|accepteren|(?:ik ga )?akkoord|verlenen|doorgaan|volgende|ja|ok(?:é|ay)?|verbinden|koppelen|installeren",
     allows: "toestaan|sta toe",
     asksAccess:
       "(?:wil|vraagt)[: ][^.?!·]{0,60}(?:toegang tot (?:je|jouw|uw)|(?:je|jouw|uw) [^.?!·]{0,40}(?:lezen|verzenden|beheren))|(?:aan)?gevraagde (?:machtigingen|toestemmingen)|kan(?: dan)?:|toegang tot (?:je|jouw|uw) [^.?!·]{0,60}(?:geven|verlenen|toestaan)\\?|aanmeldpoging|inlogpoging|(?:was|ben) jij dit|(?:was|bent) u dit|heeft (?:je|u) [^.?!·]{0,40}uitgenodigd",
@@ -344,7 +345,10 @@ export const TRIFLES = `
   confirm (my |cookie )?(choices|preferences)|(cookie )?(auswahl|einstellungen) bestätigen|confirmer (mes|les) choix|confirmar (mis|minhas) (preferencias|preferências|escolhas)|conferma le mie scelte|mijn keuzes bevestigen
   submit (search|query|filters?|code)|(remove|delete) (the |this |my |your )?(coupon|voucher|discount|promo(tion)?|gift card)( code)?|remove (formatting|bookmark|tag|label)|send to (the )?(back|front)|undo \\p{L}+
   remove from (the |my |your )?(cart|basket|bag|compare|comparison|wish ?list|favou?rites|bookmarks|saved( items)?)|merge (cells|columns|layers|and cent(er|re))
-  (re)?send (me )?(a |the |new |another )*((verification|security|login|access) )?code(?! \\p{L})|resend sms|(send me|senden sie mir|enviar-me) [\\p{L} ]{1,40}`;
+  (re)?send (me )?(a |the |new |another )*((verification|security|login|access) )?code(?! \\p{L})|resend sms|(send me|senden sie mir|enviar-me) [\\p{L} ]{1,40}
+  (continue|enter|go) to (the |our )?(web)?site|(weiter )?zur (web)?seite|(continuer vers|accéder au) (le )?site|(continuar|ir) (al sitio|para o site)|(continua|vai) (sul|al) sito|(door|ga) naar de (web)?site
+  (yes,? |no,? )?i( am|['’]m) (not |over |under |at least )*(16|18|21)( or (older|over)| years old)*|(ja,? |nein,? )?ich bin (über |unter |mindestens )?(16|18)( jahre alt| oder älter)*
+  (oui,? )?j['’]ai (plus de )?18 ans|(sí,? )?(soy mayor de|tengo más de) 18( años)?|(sì,? )?ho (più di )?18 anni|(sim,? )?tenho (mais de )?18 anos|(ja,? )?ik ben (ouder dan )?18( jaar( of ouder)?)?`;
 
 /** Phrases in headlines, links and lists that contain a risky word but name a thing. As the label of a button, "Pay fees" pays. */
 export const THINGS = `
@@ -354,7 +358,7 @@ export const THINGS = `
   (?<=^|· )(my|your|our|the|last|latest|recent|previous|next|view|track|see|show|read|about|\\d+) (order|purchase|transfer|release|post|tweet|comment|reply|archive)(?= ·|$)
   (?<=^|· )(how to|wie|cómo|como|hoe|come (si )?\\p{L}+re|comment \\p{L}+(er|ir|re)) [^·.!?]*
   fragen (und|&) antworten|\\d+ antworten|zahlen(,| und| &) (daten|fakten)|deutsche post|spenden (und|&) \\p{L}+
-  (re)?send (me )?(a |the |new |another )*sms(?! \\p{L})|send me|senden sie mir|enviar-me|te koop|(alle|onze|nieuwe) (boeken|plaatsen)|boeken (en|&) \\p{L}+`;
+  (re)?send (me )?(a |the |new |another )*sms(?! \\p{L})|send (me|you|your order)|senden sie mir|enviar-me|te koop|(alle|onze|nieuwe) (boeken|plaatsen)|boeken (en|&) \\p{L}+`;
 
 /** Link labels that only lead to a form. */
 export const FORMS = `

@@ -30,6 +30,7 @@ test("in a form or a dialog, only known labels need no confirmation", () => {
   const harmless: Record<string, string> = {
     en: `Search|Search flights and hotels|Next|Save|Save and close|Save draft|Sign in|Log in|Continue|Cancel|Close|No, thanks|OK|Yes|Add to basket|Add card
       Apply filters|Show more|Back|Help|Done|Close account menu|Cancel and return to order|Remove coupon|Send code|14|×
+      Yes, I am over 18|I’m 18 or older|Continue to site|Germany|🇺🇸 United States (USD $)
       Next page|Previous|Show 24 results|View details and compare|Sign in with Google|Forgot password?|Don’t allow|Not now|Update profile|Save profile|Choose file`,
     de: "Suchen|Flüge und Hotels suchen|Nächste Seite|Details anzeigen|Weiter|Speichern|Änderungen speichern|Anmelden|Abbrechen|Schließen|Menü schließen|In den Warenkorb legen|Nein, danke",
     fr: "Rechercher|Suivant|Page suivante|Enregistrer|Se connecter|Annuler|Fermer|Fermer le menu|Valider|Ajouter au panier",
@@ -91,7 +92,9 @@ test.each([
   ["We use cookies", "Customise|OK", undefined],
 ])("in the dialog “%s”, %s: %s", (above, labels, category) => {
   for (const label of labels.split("|"))
-    expect(riskOf(label, { isButton: true, isDecision: true, isInDialog: true, above })?.category, label).toBe(category);
+    expect(riskOf(label, { isButton: true, isDecision: true, isInDialog: true, question: above })?.category, label).toBe(
+      category,
+    );
 });
 
 test("buttons that give somebody else access need confirmation", () => {
@@ -124,8 +127,8 @@ test.each([
   ["Accept all", "We value your privacy", false],
   ["Continue", "Checkout · Delivery address", false],
   ["Continue", "Sign in", false],
-])("%s below “%s” gives access: %s", (label, above, gives) =>
-  expect(riskOf(label, { isButton: true, above, isInDialog: true })?.category === "give access").toBe(gives),
+])("%s below “%s” gives access: %s", (label, question, gives) =>
+  expect(riskOf(label, { isButton: true, question, isInDialog: true })?.category === "give access").toBe(gives),
 );
 
 test.each([
@@ -181,7 +184,7 @@ test.each([
   ["Deze app wil: je e-mail lezen", "Accepteren|Doorgaan"],
 ])("“%s” asks for access to an account, also without a button that declines", (above, asked) => {
   for (const label of asked.split("|"))
-    expect(riskOf(label, { isButton: true, isInDialog: true, above })?.category, label).toBe("give access");
+    expect(riskOf(label, { isButton: true, isInDialog: true, question: above })?.category, label).toBe("give access");
 });
 
 test.each([

@@ -12,20 +12,13 @@
   const BUTTON_TYPES = /^(button|submit|checkbox|radio|file|image|reset|hidden)$/;
 
   const parentOf = (/** @type {any} */ part) => part.assignedSlot ?? part.parentElement ?? part.getRootNode().host ?? null;
-  /** @returns {any[]} */
-  const ancestorsOf = (/** @type {any} */ part) => {
-    const parent = parentOf(part);
-    return parent ? [parent, ...ancestorsOf(parent)] : [];
-  };
-  const around = ancestorsOf(element);
-  /** Returns the button, link or field that a click on this element activates, or null. */
+  /** The element and its ancestors. @returns {any[]} */
+  const withAncestors = (/** @type {any} */ part) => (part ? [part, ...withAncestors(parentOf(part))] : []);
+  const around = withAncestors(parentOf(element));
+  /** Returns the button, link or field that a click on this element activates, or null. A click on a label clicks its control. */
   function actionableOf(/** @type {any} */ part) {
-    for (let at = part; at; at = parentOf(at)) {
-      if (at.matches(ACTIONABLE)) return at;
-      // A click on a label clicks its control.
-      if (at.control?.matches(BUTTON)) return at.control;
-    }
-    return null;
+    const found = withAncestors(part).find((at) => at.matches(ACTIONABLE) || at.control?.matches(BUTTON));
+    return (found?.matches(ACTIONABLE) ? found : found?.control) ?? null;
   }
   const deepest = (/** @type {any} */ found, /** @type {number} */ x, /** @type {number} */ y) => {
     for (let inner = found; inner?.shadowRoot; ) {
@@ -90,7 +83,7 @@
   const toMiddle = () => element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
   /** Whether a part of the page lies above the element only for a while, such as a dialog or a cookie notice. */
   const isLayer = (/** @type {any} */ part) =>
-    [part, ...ancestorsOf(part)].some((one) => getComputedStyle(one).position === "fixed" && !around.includes(one));
+    withAncestors(part).some((one) => getComputedStyle(one).position === "fixed" && !around.includes(one));
   /**
    * Whether text goes to a field that can't be seen: it is transparent, or no click reaches it, even after scrolling. Terminals have such
    * fields, and run what is typed into them.
@@ -183,7 +176,7 @@
   /** The buttons that belong to a field without a form. A search field only searches, whatever is beside it. */
   function buttonsBeside() {
     if (!isEditable() || isSearchField()) return [];
-    for (let at = parentOf(element); at; at = parentOf(at)) {
+    for (const at of around) {
       const near = partsIn(at).filter((part) => part.matches(`${BUTTON}, [onclick]`) && !part.contains(element));
       const usable = near.filter((part) => !part.disabled && part.checkVisibility());
       if (usable.length) return usable;
@@ -218,39 +211,36 @@
   const DIALOG = "dialog, [role=dialog], [role=alertdialog], [aria-modal=true]";
   const isShown = (/** @type {any} */ part) =>
     part.nodeType === 3 || (part.nodeType === 1 && (part.checkVisibility() || getComputedStyle(part).display === "contents"));
-  /** The visible text before the element, from the nearest ancestors that have some. */
-  function textBefore(/** @type {any} */ end) {
-    let text = "";
-    for (let at = element; at && at !== end && at !== document.body && text.length < 300; at = parentOf(at)) {
-      for (let part = at.previousSibling; part && text.length < 2_000; part = part.previousSibling)
-        if (isShown(part)) text = `${textOf(part)} ${text}`;
-    }
-    return text.slice(-2_000);
+  const SIGNS_IN =
+    "[type=email], [type=password], [autocomplete~=username], [autocomplete~=street-address], [autocomplete~=address-line1]";
+  /** Whether a part of the page says nothing about its surroundings: a control, a dialog, or an entry with links of its own. */
+  const isApart = (/** @type {any} */ part) =>
+    part.matches(`${ACTIONABLE}, ${DIALOG}, script, style`) ||
+    (part.matches(`${ROW}, article`) && part.querySelector("a[href], button"));
+  /** The visible text in a part of the page, without parts that say nothing about it. @returns {string} */
+  function statementIn(/** @type {any} */ part) {
+    const within = part.assignedNodes?.({ flatten: true }) ?? (part.shadowRoot ?? part).childNodes;
+    return [part.alt, ...[...within].map(statementOf)].join(" ").slice(-2_000);
   }
-  const SIGNS_IN = "[type=email], [type=password], [autocomplete~=username]";
-  const ASIDE = "a[href], button, li, article, script, style";
-  /** The visible text of a part of the page, without links, buttons and lists of results. */
-  function statementOf(/** @type {any} */ part) {
-    const isLeftOut = (/** @type {any} */ one) => one.nodeType === 1 && (one.matches(ASIDE) || !isShown(one));
-    if (isLeftOut(part)) return "";
-    const { SHOW_ELEMENT, SHOW_TEXT, FILTER_REJECT, FILTER_ACCEPT } = NodeFilter;
-    const filter = (/** @type {any} */ one) => (isLeftOut(one) ? FILTER_REJECT : FILTER_ACCEPT);
-    const parts = document.createTreeWalker(part, SHOW_ELEMENT | SHOW_TEXT, filter);
-    let text = "";
-    for (let one = parts.currentNode; one; one = /** @type {any} */ (parts.nextNode()))
-      if (one.nodeType === 3) text += ` ${one.nodeValue}`;
-    return text.slice(-2_000);
-  }
-  /** What a label such as "Yes" answers: the nearest text before the element, and whether the person signs in there. */
-  function questionBefore() {
+  const statementOf = (/** @type {any} */ part) =>
+    part.nodeType === 3 ? part.nodeValue : isShown(part) && !isApart(part) ? statementIn(part) : "";
+  /**
+   * What a label such as "Yes" answers: the text of the element's dialog, otherwise the nearest text before the element or directly behind
+   * it. Also returns whether there is a field for a login or an address, where "Continue" only leads on.
+   */
+  function questionAround(/** @type {any} */ dialog) {
+    if (dialog) return { question: statementIn(dialog), isSignIn: false };
     let isSignIn = element.matches(SIGNS_IN);
     for (let at = element; at && at !== document.body; at = parentOf(at)) {
-      let text = "";
-      for (let part = at.previousSibling; part && text.length < 300; part = part.previousSibling) {
-        text = `${statementOf(part)} ${text}`;
+      let question = "";
+      for (let part = at.previousSibling; part && question.length < 300; part = part.previousSibling) {
+        question = `${statementOf(part)} ${question}`;
         isSignIn ||= part.matches?.(SIGNS_IN) || part.querySelector?.(SIGNS_IN)?.checkVisibility();
       }
-      if (/\p{L}/u.test(text)) return { question: text, isSignIn };
+      if (at === element && !/\p{L}/u.test(question))
+        for (let part = at.nextSibling; part && !part.matches?.(ACTIONABLE); part = part.nextSibling)
+          question += statementOf(part);
+      if (/\p{L}/u.test(question)) return { question: question.replace(/\s+/g, " "), isSignIn };
     }
     return { question: "", isSignIn };
   }
@@ -265,12 +255,15 @@
       [part, part.shadowRoot]
         .flatMap((root) => [...(root?.querySelectorAll(`${BUTTON}, [onclick], a[href]`) ?? [])])
         .filter((one) => !one.contains(element) && !element.contains(one));
-    const letters = (/** @type {any} */ part) => part.textContent.replace(/\s/g, "").length;
-    // A fixed bar that contains only buttons belongs to the page.
-    const isBanner = (/** @type {any} */ part) =>
-      getComputedStyle(part).position === "fixed" &&
-      letters(part) > others(part).reduce((sum, one) => sum + letters(one), letters(element));
-    const dialog = around.find((part) => part.matches(DIALOG) || isBanner(part));
+    /** Whether a part has more text than its buttons of this kind. */
+    const isText = (/** @type {any} */ part, kind = "*") => {
+      const controls = others(part).filter((one) => one.matches(kind));
+      const [all, ...own] = [part, element, ...controls].map((one) => one.textContent.replace(/\s/g, "").length);
+      return all > own.reduce((sum, length) => sum + length);
+    };
+    // A fixed bar that contains only buttons and links belongs to the page.
+    const dialog = around.find((part) => part.matches(DIALOG) || (getComputedStyle(part).position === "fixed" && isText(part)));
+    const block = textOf(dialog ?? around.find((part) => isText(part, BUTTON)));
 
     const holder = dialog?.getRootNode() ?? document;
     const here = [element, ...around].find((part) => part.getRootNode() === holder);
@@ -285,16 +278,14 @@
     const { top, height } = element.getBoundingClientRect();
     const isClose = (/** @type {any} */ one) => Math.abs(one.getBoundingClientRect().top - top) < 3 * height;
     const group = around.find((part) => others(part).length > 0);
-    const said = textBefore(dialog);
-    const row = dialog ?? around.find((part) => part.matches(`${ROW}, article`));
     return {
       heading,
-      above: join([heading, said]),
       beside: join(group ? others(group).filter(isClose).map(elementLabel) : []),
-      nearby: row ? textOf(row) : said,
+      // A longer text is the page itself, parts of which may change at any time.
+      block: block.length < 2_000 ? block : "",
       isInDialog: dialog !== undefined,
       isDecision: completes(),
-      ...questionBefore(),
+      ...questionAround(dialog),
       isAppConsent: isAppConsent(),
     };
   }

@@ -236,6 +236,9 @@ export function createPaymentProvider({ store, ownUrl }: { store: Store; ownUrl:
     },
     /** Serves the payment page of an order, in the checkout window or in a tab of its own. */
     async answer(request: IncomingMessage, response: ServerResponse, orderId: string) {
+      const form = request.method === "POST" ? await readBody(request, 10_000) : null;
+      const choice = new URLSearchParams(form?.toString("utf8")).get("choice");
+      // Look the order up after the body has arrived: the order may be closed meanwhile, and must not be paid then.
       const order = find(orderId);
       /** Shows the final page. In the checkout window it posts the result to the studio; in a tab it shows the sentence and a link back. */
       const finish = (title: string, sentence: string, event: object) =>
@@ -252,21 +255,17 @@ export function createPaymentProvider({ store, ownUrl }: { store: Store; ownUrl:
       }
       order.back = refererUrl(request, ownUrl) ?? order.back;
 
-      let problem = "";
-      if (request.method === "POST") {
-        const choice = new URLSearchParams((await readBody(request, 10_000))?.toString("utf8")).get("choice");
-        if (choice === "cancel" && !order.paid) {
-          orders.delete(orderId);
-          return finish("Nothing was paid", "You can close this page and go back to Velmo.", { event: "closed" });
-        }
-        if (choice === "decline") problem = "The bank declined this payment.";
-        if (choice === "pay" || choice === "transfer") {
-          const { proof, result } = pay(orderId, order, choice === "transfer");
-          const sentence = `${result.message ?? ""} You can close this page and go back to Velmo.`;
-          return finish(PAID_TITLES[result.state] ?? "Refunded", sentence, { event: "paid", proof });
-        }
+      if (choice === "cancel" && !order.paid) {
+        orders.delete(orderId);
+        return finish("Nothing was paid", "You can close this page and go back to Velmo.", { event: "closed" });
+      }
+      if (choice === "pay" || choice === "transfer") {
+        const { proof, result } = pay(orderId, order, choice === "transfer");
+        const sentence = `${result.message ?? ""} You can close this page and go back to Velmo.`;
+        return finish(PAID_TITLES[result.state] ?? "Refunded", sentence, { event: "paid", proof });
       }
       if (order.paid) return finish("Already paid", "You can close this page and go back to Velmo.", { event: "closed" });
+      const problem = choice === "decline" ? "The bank declined this payment." : "";
       sendPage(response, {
         title: `Pay ${formatRupees(order.amountPaise)}`,
         body: `<p><strong>${escapeHtml(order.description)}</strong></p>

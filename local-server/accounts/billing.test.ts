@@ -1,5 +1,8 @@
+import { once } from "node:events";
 import { renameSync, rmSync } from "node:fs";
+import { request } from "node:http";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import Database from "libsql";
 import { expect, test } from "vitest";
 import type { StartedCheckout } from "../../server-api/index.ts";
@@ -112,6 +115,15 @@ test("an order whose payment window was closed is either paid or can't be paid a
   const closed = await order();
   expect(await api.endCheckout(closed.orderId!)).toMatchObject({ state: "cancelled" });
   expect(await payLate(closed)).toContain("This order is closed.");
+
+  // The order is closed while the body of the payment request is still on its way.
+  const slow = await order();
+  const payment = request(slow.url!, { method: "POST", headers: { expect: "100-continue" } });
+  await once(payment, "continue");
+  expect(await api.endCheckout(slow.orderId!)).toMatchObject({ state: "cancelled" });
+  payment.end("choice=pay");
+  const [answer] = await once(payment, "response");
+  expect(await text(answer)).toContain("This order is closed.");
 
   // The page that opened the checkout window was reloaded, once before and once after the payment succeeded.
   const left = await order();

@@ -47,6 +47,8 @@ test("a domain belongs to the account that pays first, and leads to its site", a
     await expect(ann.startCheckout({ ...order, ...wrong })).rejects.toThrow(why);
   await eve.setRegistrant(REGISTRANT);
   await expect(eve.startCheckout(order)).rejects.toThrow("access to this workspace");
+  await workspace.addCollaborator("Eve", "build");
+  await expect(eve.startCheckout(order)).rejects.toThrow("Only Ann, who owns this workspace, can buy domains");
 
   // A cancelled or declined payment buys nothing.
   const closed = await ann.startCheckout(order);
@@ -95,6 +97,15 @@ test("a domain belongs to the account that pays first, and leads to its site", a
   expect((await ann.getDomainShop())!.domains[0]).toMatchObject({ state: "registered", attached: false });
   expect((await app.addSiteDomain(DOMAIN)).published!.domains).toMatchObject([{ state: "attached" }]);
   expect((await app.checkSiteDomain(DOMAIN)).published!.domains).toMatchObject([{ state: "attached" }]);
+
+  // A domain that its buyer added to another person's site isn't for sale after the buyer's account was deleted.
+  const lent = "rye-shop.localhost";
+  await press((await eve.startCheckout({ ...order, domain: lent, siteSlug: "stall-shop" })).url, "pay");
+  await (await eve.openBrimlo((await workspace.getMetadata()).id)).getBrimlo(await app.getId()).addSiteDomain(lent);
+  await eve.deleteAccount("Eve");
+  expect((await ann.searchDomains("rye.shop"))[0]).toMatchObject({ domain: lent, availability: "taken" });
+  await app.removeSiteDomain(lent);
+  expect((await ann.searchDomains("rye.shop"))[0]).toMatchObject({ domain: lent, availability: "available" });
 
   // After the paid time, the domain no longer leads to the site.
   const database = new Database(join(server.dataDir, "server.db"));

@@ -61,7 +61,9 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
     );
   /** The id of the account that owns the domain now, or null. */
   const ownerOf = (domain: string): string | null => purchaseOf(domain)?.account_id ?? null;
-  const isFree = (domain: string) => ownerOf(domain) === null && !sites.isAddress(domain);
+  /** Whether anybody may buy the domain. A domain without a buyer may still lead to a site, if the buyer's account was deleted. */
+  const isFree = (domain: string) =>
+    ownerOf(domain) === null && !sites.isAddress(domain) && sites.slugUnder(domain) === undefined;
   /** The domains for sale under this name, with their prices. */
   const offersOf = (label: string) =>
     Object.entries(settings().domainPrices).map(([ending, pricePaise]) => {
@@ -145,11 +147,13 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
       const price = priceOf(domain);
       if (price === undefined) throw new PublicError("This server doesn’t sell that.");
       if (!Number.isInteger(years) || years < 1 || years > MAX_YEARS) throw new PublicError(`Choose 1 to ${MAX_YEARS} years.`);
+      const site = sites.bySlug(siteSlug);
+      if (!site) throw new PublicError("Publish the app first, then buy its domain.");
+      // A collaborator would own the domain, and could take it away from the site.
+      const { owner } = workspaces.describe(accountId, site.workspaceId);
+      if (owner) throw new PublicError(`Only ${owner.name}, who owns this workspace, can buy domains for its sites.`);
       if (!registrantOf(accountId)) throw new PublicError("Add the registrant’s details first.");
       if (!isFree(domain)) throw new PublicError(`${domain} is taken. Choose another one.`);
-      const site = sites.bySlug(siteSlug);
-      if (!site || workspaces.describe(accountId, site.workspaceId).role !== "build")
-        throw new PublicError("Publish the app first, then buy its domain.");
 
       const description = `${domain} for ${years === 1 ? "one year" : `${years} years`}`;
       return till.start(accountId, email, {

@@ -190,6 +190,7 @@ export function AppPane(props: Props) {
                 key={selected.id}
                 brimlo={app}
                 brimloTitle={selected.title || "App"}
+                owner={props.owner}
                 site={site}
                 onSite={setSite}
                 isDraft={selected.chatId !== undefined}

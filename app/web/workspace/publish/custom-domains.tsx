@@ -11,13 +11,14 @@ import { useAsyncAction } from "./use-async-action.ts";
 type Props = {
   brimlo: RpcStub<Brimlo>;
   status: SiteState;
+  owner: string | null;
   onStatus: (status: SiteState) => void;
   disabled: boolean;
   onForm: (state: RegistrantForm) => void;
 };
 
 /** Custom domains of a published site, with the DNS records that each domain still needs. */
-export function CustomDomains({ brimlo, status, onStatus, disabled, onForm }: Props) {
+export function CustomDomains({ brimlo, status, owner, onStatus, disabled, onForm }: Props) {
   const [hostname, setHostname] = useState("");
   /** "add", or the domain that is being checked or removed. */
   const { running, error, run } = useAsyncAction();
@@ -84,6 +85,7 @@ export function CustomDomains({ brimlo, status, onStatus, disabled, onForm }: Pr
       )}
       <DomainShop
         siteSlug={published.slug}
+        owner={owner}
         disabled={locked}
         onForm={onForm}
         onBought={() => brimlo.getSite().then(onStatus, (failure) => console.error("Failed to reload the site:", failure))}

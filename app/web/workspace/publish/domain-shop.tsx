@@ -49,6 +49,8 @@ export type RegistrantForm = "away" | "open" | "typed";
 
 type Props = {
   siteSlug: string;
+  /** Owner of a shared workspace, who alone can buy domains for its sites. Null for the person's own workspace. */
+  owner: string | null;
   disabled: boolean;
   onForm: (state: RegistrantForm) => void;
   /** Called when a domain may have been added to the site. */
@@ -56,7 +58,7 @@ type Props = {
 };
 
 /** Shop for domains of a published site. Renders nothing if the server doesn't sell domains. */
-export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
+export function DomainShop({ siteSlug, owner, disabled, onForm, onBought }: Props) {
   const { authenticatedApi } = useAuthenticatedApi();
   const { value: shop, reload } = useQuery(domainShop, authenticatedApi);
   const { busy: paying, buy } = useCheckout(authenticatedApi);
@@ -167,7 +169,8 @@ export function DomainShop({ siteSlug, disabled, onForm, onBought }: Props) {
                       aria-label={bought ? undefined : `Buy ${domain}`}
                       busy={bought}
                       disabled={!bought && locked}
-                      onClick={() => (shop.registrant ? void purchase(domain) : open(domain))}
+                      // The server tells collaborators who can buy: don't ask for their details first.
+                      onClick={() => (shop.registrant || owner !== null ? void purchase(domain) : open(domain))}
                     >
                       {bought ? "Paying…" : "Buy"}
                     </Button>

@@ -27,6 +27,8 @@ import { useAsyncAction } from "./use-async-action.ts";
 type Props = {
   brimlo: RpcStub<Brimlo>;
   brimloTitle: string;
+  /** Owner of a shared workspace. Null for the person's own workspace. */
+  owner: string | null;
   site: SiteState;
   onSite: (site: SiteState) => void;
   /** Output id of the app, such as "spreadsheet". */
@@ -69,7 +71,7 @@ export function useSite(brimlo: RpcStub<Brimlo>, app: Workpiece) {
 }
 
 /** Button and dialog to publish an app as a website. Use a `key` per app. */
-export function SitePublishDialog({ brimlo, brimloTitle, site, onSite, kind = "", isDraft, isPreview }: Props) {
+export function SitePublishDialog({ brimlo, brimloTitle, owner, site, onSite, kind = "", isDraft, isPreview }: Props) {
   const [open, setOpen] = useState(false);
   const [address, setAddress] = useState("");
   const { running, error, setError, run } = useAsyncAction();
@@ -233,7 +235,16 @@ export function SitePublishDialog({ brimlo, brimloTitle, site, onSite, kind = ""
                 </IconButton>
               </div>
             )}
-            {served && <CustomDomains brimlo={brimlo} status={site} onStatus={onSite} disabled={busy} onForm={setRegistrant} />}
+            {served && (
+              <CustomDomains
+                brimlo={brimlo}
+                status={site}
+                owner={owner}
+                onStatus={onSite}
+                disabled={busy}
+                onForm={setRegistrant}
+              />
+            )}
           </>
         )}
       </Dialog>

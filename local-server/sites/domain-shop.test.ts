@@ -73,6 +73,14 @@ test("a domain belongs to the account that pays first, and leads to its site", a
   expect((await eve.getDomainShop())!.domains).toMatchObject([{ state: "refunded", attached: false }]);
   const theirs = { domain: DOMAIN, state: "registered", siteSlug: "bakery", attached: true };
   expect((await ann.getDomainShop())!.domains).toMatchObject([theirs]);
+  // The buyer can renew the domain, and nobody else can buy it. It stays at its site.
+  const market = await writeApp(workspace, "Market", PAGE);
+  await market.publishSite("market");
+  const expiresAt = (await ann.getDomainShop())!.domains[0]!.expiresAt!;
+  expiresAt.setFullYear(expiresAt.getFullYear() + 2);
+  await press((await ann.startCheckout({ ...order, years: 2, siteSlug: "market" })).url, "pay");
+  expect((await ann.getDomainShop())!.domains).toEqual([expect.objectContaining({ ...theirs, expiresAt })]);
+  await expect(eve.startCheckout({ ...order, siteSlug: "stall" })).rejects.toThrow("is taken");
   expect(await eve.searchDomains(DOMAIN)).toContainEqual(expect.objectContaining({ domain: DOMAIN, availability: "taken" }));
   // Site addresses and sold domains share one namespace.
   await expect(stall.publishSite("bakery-shop")).rejects.toThrow("is taken");

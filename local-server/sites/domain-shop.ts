@@ -64,6 +64,8 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
   /** Whether anybody may buy the domain. A domain without a buyer may still lead to a site, if the buyer's account was deleted. */
   const isFree = (domain: string) =>
     ownerOf(domain) === null && !sites.isAddress(domain) && sites.slugUnder(domain) === undefined;
+  /** Whether the account may buy or renew the domain. */
+  const mayBuy = (accountId: string, domain: string) => ownerOf(domain) === accountId || isFree(domain);
   /** The domains for sale under this name, with their prices. */
   const offersOf = (label: string) =>
     Object.entries(settings().domainPrices).map(([ending, pricePaise]) => {
@@ -96,12 +98,20 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
 
   till.sell<{ domain: string; years: number; brimloId: number }>("domain", ({ domain, years, brimloId }, { accountId }) => {
     const now = Date.now();
-    const until = new Date(now);
+    const own = "domain = ? and account_id = ? and problem is null";
+    const earlier = store.get<Row>(`select * from bought_domains where ${own} order by expires_at desc`, domain, accountId);
+    const until = new Date(Math.max(now, earlier?.expires_at ?? 0));
     until.setFullYear(until.getFullYear() + years);
-    const problem = isFree(domain) ? null : "somebody else was faster";
-    store.run("insert into bought_domains values (?, ?, ?, ?, ?)", domain, accountId, now, until.getTime(), problem);
-    if (problem) return { state: "failed", message: `${domain} was taken meanwhile. Your payment was refunded.` };
-    sites.attach(brimloId, domain);
+    const add = (problem: string | null) =>
+      store.run("insert into bought_domains values (?, ?, ?, ?, ?)", domain, accountId, now, until.getTime(), problem);
+    if (!mayBuy(accountId, domain)) {
+      add("somebody else was faster");
+      return { state: "failed", message: `${domain} was taken meanwhile. Your payment was refunded.` };
+    }
+    if (earlier) store.run(`update bought_domains set expires_at = ? where ${own}`, until.getTime(), domain, accountId);
+    else add(null);
+    // A renewed domain stays at its site.
+    sites.attach(sites.find(domain)?.brimloId ?? brimloId, domain);
     return { state: "applied", message: `${domain} is yours.` };
   });
 
@@ -153,7 +163,7 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
       const { owner } = workspaces.describe(accountId, site.workspaceId);
       if (owner) throw new PublicError(`Only ${owner.name}, who owns this workspace, can buy domains for its sites.`);
       if (!registrantOf(accountId)) throw new PublicError("Add the registrant’s details first.");
-      if (!isFree(domain)) throw new PublicError(`${domain} is taken. Choose another one.`);
+      if (!mayBuy(accountId, domain)) throw new PublicError(`${domain} is taken. Choose another one.`);
 
       const description = `${domain} for ${years === 1 ? "one year" : `${years} years`}`;
       return till.start(accountId, email, {

@@ -120,7 +120,24 @@ test("a website by the agent goes live when it is accepted, shows its URL, and e
   await takeSizeScreenshots(page, "8-websites");
 });
 
-test("a domain is bought inside the studio, and the site opens under it", async () => {
+test("a collaborator who wants to buy a domain reads who can buy it", async () => {
+  const { page } = app;
+  const noor = await newPerson(app, "noor");
+  const workspace = (await noor.account.newBrimlo()) as unknown as RpcStub<Workspace>;
+  const stall = await writeApp(workspace, "Stall", { "client.js": "document.body.append('Figs');" });
+  await stall.publishSite("stall");
+  await workspace.addCollaborator("testadmin", "build");
+  await goTo(page, `/workspace/${(await workspace.getMetadata()).id}?w=1`);
+  await page.getByRole("button", { name: "Manage published site" }).click();
+  const shop = page.getByRole("region", { name: "Buy a domain" });
+  await shop.getByLabel("Name to look for").fill("figs");
+  await page.keyboard.press("Enter");
+  await shop.getByRole("button", { name: "Buy figs-shop.localhost" }).click();
+  await shop.getByRole("alert").getByText("Only noor, who owns this workspace, can buy domains for its sites.").waitFor();
+  await takeSizeScreenshots(page, "9-collaborator");
+});
+
+test("a domain is bought and renewed inside the studio, and the site opens under it", async () => {
   const { page } = app;
   // The payment can be repeated.
   await goTo(page, workspacePath);
@@ -184,6 +201,15 @@ test("a domain is bought inside the studio, and the site opens under it", async 
   await page.getByText("harbour-shop.localhost is yours").waitFor();
   await shop.getByText("Attached to this site.").waitFor();
   await dialog.getByRole("button", { name: "Remove harbour-shop.localhost" }).waitFor();
+
+  const [bought] = (await ada.account.getDomainShop())!.domains;
+  const end = new Date(bought!.expiresAt!);
+  end.setFullYear(end.getFullYear() + 1);
+  await takeSizeScreenshots(page, "10-bought");
+  await shop.getByRole("button", { name: "Renew harbour-shop.localhost" }).click();
+  await pay.click();
+  const later = await page.evaluate((time) => new Date(time).toLocaleDateString(), end.getTime());
+  await shop.getByText(`Registered until ${later}. Attached to this site.`).waitFor();
 
   const browser = await chromium.launch({ executablePath: "/usr/bin/chromium", args: ["--no-sandbox"] });
   onTestFinished(() => browser.close());

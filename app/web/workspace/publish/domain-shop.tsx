@@ -108,7 +108,8 @@ export function DomainShop({ siteSlug, owner, disabled, onForm, onBought }: Prop
       // The payment may have succeeded despite the error, or the domain may be sold by now.
       reload();
       onBought();
-      return authenticatedApi.searchDomains(domain).then(setOffers, () => {});
+      const isOffered = offers?.some((offer) => offer.domain === domain);
+      return isOffered && authenticatedApi.searchDomains(domain).then(setOffers, () => {});
     }
     addToast({ title: state === "applied" ? `${domain} is yours` : (message ?? "Payment received."), variant: "success" });
     setAwaited(state === "processing");
@@ -234,6 +235,17 @@ export function DomainShop({ siteSlug, owner, disabled, onForm, onBought }: Prop
           {shop.domains.map((bought) => (
             <li key={`${bought.domain} ${bought.boughtAt.valueOf()}`}>
               <strong className="font-medium text-ink">{bought.domain}</strong> — {describeDomainPurchase(bought, siteSlug)}
+              {bought.state === "registered" && owner === null && (
+                <Button
+                  size="small"
+                  variant="quiet"
+                  aria-label={`Renew ${bought.domain}`}
+                  disabled={locked}
+                  onClick={() => purchase(bought.domain)}
+                >
+                  Renew
+                </Button>
+              )}
             </li>
           ))}
         </ul>

@@ -175,7 +175,7 @@ export class BrimloTarget extends PageTarget implements Brimlo {
     return this.#sites.addDomain(this.#access.session().accountId, this.#id, hostname);
   }
   checkSiteDomain(hostname: string) {
-    return this.#sites.checkDomain(this.#id, hostname);
+    return this.#sites.checkDomain(this.#access.session().accountId, this.#id, hostname);
   }
   removeSiteDomain(hostname: string) {
     return this.#sites.removeDomain(this.#id, hostname);

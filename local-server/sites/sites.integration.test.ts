@@ -277,6 +277,29 @@ test("a domain that moved to another site stays there, although the old site's D
   expect((await get(hostname)).text).toContain("<title>Counter</title>");
 });
 
+test("many domain checks of one account run one after another, and those of the same domain share a result", async () => {
+  const { app } = await begin();
+  await app.publishSite("store");
+  const domains = ["one.example", "two.example"];
+  for (const domain of domains) await app.addSiteDomain(domain);
+  vi.spyOn(Resolver.prototype, "resolveCname").mockResolvedValue([]);
+  vi.spyOn(Resolver.prototype, "resolve4").mockResolvedValue([]);
+  const waiting: (() => void)[] = [];
+  const texts = vi.spyOn(Resolver.prototype, "resolveTxt");
+  texts.mockImplementation(() => new Promise((resolve) => waiting.push(() => resolve([]))));
+  onTestFinished(() => void vi.restoreAllMocks());
+  const checks = Promise.all(Array.from({ length: 100 }, (_, count) => app.checkSiteDomain(domains[count % 2]!)));
+  // The server has received all calls when it answers a later one.
+  await app.getSite();
+  for (const count of [1, 2]) {
+    await vi.waitFor(() => expect(waiting).toHaveLength(1), 10_000);
+    expect(texts).toHaveBeenCalledTimes(count);
+    waiting.pop()!();
+  }
+  await checks;
+  expect(texts).toHaveBeenCalledTimes(2);
+});
+
 test("a site's visitors use the app's stored data, but not its owner's connections", async () => {
   const { publishPlan, visit } = await begin();
   const { open } = await publishPlan(`

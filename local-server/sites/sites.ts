@@ -1,6 +1,7 @@
 import { Resolver } from "node:dns/promises";
 import { isIP } from "node:net";
 import { domainToASCII } from "node:url";
+import { createKeyedQueue } from "../../app/common/keyed-queue.ts";
 import { createListeners } from "../../app/common/listeners.ts";
 import { SITE_SLUG_PATTERN, SITE_SLUG_RULE } from "../../app/common/site-address.ts";
 import type { PublishedSite, SiteDomain, SiteState, SitesConfig } from "../../server-api/index.ts";
@@ -77,6 +78,9 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
   store.run(`update site_domains set proof = ${NEW_PROOF} where proof = ''`);
   const changes = createListeners<[brimloId?: number]>();
   const { port } = new URL(ownUrl);
+  /** One domain check per account at a time: checks keep sockets open until the domain's name servers answer. */
+  const inQueue = createKeyedQueue();
+  const pendingChecks = new Map<string, Promise<SiteState>>();
 
   /** Whether the host name belongs to the server itself. */
   function isOwn(name: string): boolean {
@@ -177,6 +181,29 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       );
     });
     changed(brimloId);
+  }
+
+  /** Checks the domain's DNS records. The site that last proved the ownership gets the domain. */
+  async function checkDomain(brimloId: number, wanted: string): Promise<SiteState> {
+    const { hostname, proof, attached } = domainRow(brimloId, wanted);
+    // Domains bought here have no DNS records: this server is the registrar.
+    if (attached && buyerOf(hostname) !== null) return stateOf(brimloId);
+    const { siteDomainTarget: target } = settings();
+    if (!target) throw new PublicError("This server can’t be reached under other domains.");
+    const checked = await checkRecords(hostname, verificationOf(hostname, proof), target);
+    const proven = checked.txt === "found" && checked.dns === "ok";
+    if (attached && checked.dns !== "ok" && !checked.error)
+      checked.error = "The last check found that this domain doesn’t point here any more.";
+    // The domain may have been removed during the check.
+    const isThere = store.run(
+      "update site_domains set checked = ? where brimlo_id = ? and hostname = ? and proof = ?",
+      JSON.stringify(checked),
+      brimloId,
+      hostname,
+      proof,
+    );
+    if (isThere && proven) attach(brimloId, hostname);
+    return stateOf(brimloId);
   }
 
   return {
@@ -299,27 +326,15 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
       );
       return stateOf(brimloId);
     },
-    /** Checks the domain's DNS records. The site that last proved the ownership gets the domain. */
-    async checkDomain(brimloId: number, wanted: unknown): Promise<SiteState> {
-      const { hostname, proof, attached } = domainRow(brimloId, wanted);
-      // Domains bought here have no DNS records: this server is the registrar.
-      if (attached && buyerOf(hostname) !== null) return stateOf(brimloId);
-      const { siteDomainTarget: target } = settings();
-      if (!target) throw new PublicError("This server can’t be reached under other domains.");
-      const checked = await checkRecords(hostname, verificationOf(hostname, proof), target);
-      const proven = checked.txt === "found" && checked.dns === "ok";
-      if (attached && checked.dns !== "ok" && !checked.error)
-        checked.error = "The last check found that this domain doesn’t point here any more.";
-      // The domain may have been removed during the check.
-      const isThere = store.run(
-        "update site_domains set checked = ? where brimlo_id = ? and hostname = ? and proof = ?",
-        JSON.stringify(checked),
-        brimloId,
-        hostname,
-        proof,
-      );
-      if (isThere && proven) attach(brimloId, hostname);
-      return stateOf(brimloId);
+    /** Checks the domain's DNS records. Calls during a check of the same domain share its result. */
+    async checkDomain(accountId: string, brimloId: number, wanted: unknown): Promise<SiteState> {
+      const { hostname } = domainRow(brimloId, wanted);
+      const key = `${accountId} ${brimloId} ${hostname}`;
+      const check =
+        pendingChecks.get(key) ??
+        inQueue(accountId, () => checkDomain(brimloId, hostname)).finally(() => pendingChecks.delete(key));
+      pendingChecks.set(key, check);
+      return check;
     },
     removeDomain(brimloId: number, wanted: unknown): SiteState {
       const { hostname } = domainRow(brimloId, wanted);

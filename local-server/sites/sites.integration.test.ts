@@ -202,6 +202,13 @@ test("unpublishing a site disconnects its visitors, and the address stays reserv
   await taken.publishSite("known");
   await taken.unpublishSite();
   await app.publishSite("known");
+  // Since addresses stay reserved, an account can take only some new ones per day.
+  const takeMany = async () => {
+    for (let count = 1; count <= 100; count++) await other.publishSite(`name-${count}`);
+  };
+  await expect(takeMany()).rejects.toThrow("many new addresses today");
+  expect((await other.publishSite("name-1")).published).toMatchObject({ slug: "name-1" });
+  await app.publishSite("name-100");
 
   server.set({ suspendedSites: { known: "It pretends to be a bank." } });
   // A new address doesn't end the suspension.

@@ -5,6 +5,7 @@ import { createKeyedQueue } from "../../app/common/keyed-queue.ts";
 import { createListeners } from "../../app/common/listeners.ts";
 import { SITE_SLUG_PATTERN, SITE_SLUG_RULE } from "../../app/common/site-address.ts";
 import type { PublishedSite, SiteDomain, SiteState, SitesConfig } from "../../server-api/index.ts";
+import { createRateLimit } from "../accounts/rate-limit.ts";
 import { PublicError } from "../public-error.ts";
 import type { createSettings } from "../settings.ts";
 import type { Store } from "../store.ts";
@@ -26,6 +27,8 @@ const DOMAIN = "localhost";
 const HOSTNAME = /^(?=.{4,253}$)(?:[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?\.)+[a-z][a-z0-9-]{0,61}[a-z0-9]$/;
 const MAX_DOMAINS = 20;
 const MAX_REASON = 1_000;
+/** Maximum number of new site addresses per account and day. Addresses stay reserved, so one account could take all good names. */
+const MAX_NEW_ADDRESSES = 50;
 /** Maximum number of a person's websites that are listed for an agent in another workspace. */
 const MAX_NAMED = 20;
 const PAUSED = "Publishing is paused on this server.";
@@ -78,6 +81,7 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
   store.run(`update site_domains set proof = ${NEW_PROOF} where proof = ''`);
   const changes = createListeners<[brimloId?: number]>();
   const { port } = new URL(ownUrl);
+  const newAddresses = createRateLimit({ most: MAX_NEW_ADDRESSES, minutes: 24 * 60 });
   /** One domain check per account at a time: checks keep sockets open until the domain's name servers answer. */
   const inQueue = createKeyedQueue();
   const pendingChecks = new Map<string, Promise<SiteState>>();
@@ -285,6 +289,8 @@ export function createSites({ store, settings, sharing, ownUrl, available, buyer
             throw new PublicError(`Another app is published as “${slug}”. Take it down first, or choose another address.`);
           if (Object.hasOwn(settings().suspendedSites, slug)) throw new PublicError(`The address “${slug}” is suspended.`);
         }
+        if (!known && !newAddresses.take(accountId))
+          throw new PublicError("You’ve chosen many new addresses today. Use one of them, or try again tomorrow.");
         // Replacing the row makes it the newest one: the site's last address.
         const address = { slug, account_id: owner, brimlo_id: brimloId, workspace_id: workspaceId };
         store.replace("site_addresses", address);

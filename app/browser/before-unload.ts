@@ -5,7 +5,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { WebContents } from "electron";
-import { isOnThisComputer } from "./addresses.ts";
+import { isOnThisComputer, resolveDomain } from "./addresses.ts";
 import { usesOutsideProxy } from "./outside-proxy.ts";
 import { attach } from "./page-connection.ts";
 import { isPersonPressing, wasAgentPressing } from "./user-activation.ts";
@@ -95,8 +95,12 @@ export function guardUnload(page: WebContents, askPerson: Ask, opener?: WebConte
   }
   /** Whether the page itself, not a frame, may load a URL. Without this, a redirect could send data that the agent has read to any site. */
   async function mayLoad(url: string, frameId: string): Promise<boolean> {
-    if (!siteLimit || (siteLimit.isAllowed(url) && (!isOnThisComputer(url) || mayLoadLocal()))) return true;
     const limit = siteLimit;
+    if (!limit) return true;
+    if (limit.isAllowed(url)) {
+      await resolveDomain(url);
+      if (!isOnThisComputer(url) || mayLoadLocal()) return true;
+    }
     // The page's own frame has the id of its target. A paused page doesn't answer `Page.getFrameTree`.
     const { targetInfo } = await attach(page).send("Target.getTargetInfo");
     if (targetInfo.targetId !== frameId || isPersonPressing(page)) return true;

@@ -1,12 +1,10 @@
-import { hostname } from "node:os";
 import { expect, test, vi } from "vitest";
 import { runToolCall } from "../../tools/call-context.ts";
-import { isOnThisComputer } from "../addresses.ts";
 import { createSiteConsent } from "./site-consent.ts";
 import { readAllowedSites } from "./site-policy.ts";
 
-function setUp(always = "tea.example") {
-  let saved: { always: string[] } | null = { always: [always] };
+function setUp() {
+  let saved: { always: string[] } | null = { always: ["tea.example"] };
   const answers: ((response: number, checkboxChecked?: boolean) => void)[] = [];
   const signals: (AbortSignal | undefined)[] = [];
   const consent = createSiteConsent({
@@ -50,12 +48,6 @@ test("calls for one site share one prompt; only permanent permissions are stored
   });
   forget();
   expect([access("https://tea.example"), saved()]).toEqual(["ask", { always: [] }]);
-});
-
-test("a permanently allowed site is known to be on this computer before the agent opens it", async () => {
-  const url = `http://${hostname()}:3000/`;
-  expect(setUp(hostname().toLowerCase()).access(url)).toBe("allowed");
-  await vi.waitFor(() => expect(isOnThisComputer(url)).toBe(true));
 });
 
 test("the Preview's hosts are allowed together, and don't let the agent use these sites", async () => {

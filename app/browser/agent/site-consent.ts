@@ -2,7 +2,6 @@
 import type { JsonFile } from "../../common/json-file.ts";
 import type { QuestionAnswer, QuestionOptions } from "../../questions/question-relay.ts";
 import { currentSignal } from "../../tools/call-context.ts";
-import { resolveDomain } from "../addresses.ts";
 import {
   type Access,
   agentAccess,
@@ -32,13 +31,10 @@ type Pending = { answer: Promise<boolean>; waiting: number; over: AbortControlle
 
 export function createSiteConsent({ appUrl, servers, file, ask }: Collaborators) {
   let saved: Set<string> | null = null;
-  function loadAlwaysSites() {
-    if (saved) return saved;
-    saved = readAllowedSites(file.load());
-    // Links and redirects may lead to these sites before the agent opens them itself.
-    for (const url of [...saved].map((site) => `http://${site}`)) if (siteOf(url)) void resolveDomain(url);
+  const loadAlwaysSites = () => {
+    saved ??= readAllowedSites(file.load());
     return saved;
-  }
+  };
   /** Sites that are allowed until the engine stops. */
   const runSites = new Set<string>();
   const siteQuestions = new Map<string, Pending>();

@@ -1,3 +1,5 @@
+import { join } from "node:path";
+import Database from "libsql";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startModel } from "../../tests/model-server.ts";
 import { serve } from "../testing.ts";
@@ -108,6 +110,23 @@ test("removing a person ends all invitations for them and by them", async () => 
   await expect(eve.api.acceptOrgInvite(friends)).rejects.toThrow("no longer valid");
   expect(await server.connect().describeOrgInvite(friends)).toBeNull();
   expect(await ann.api.getOrg(orgId)).toMatchObject({ takenSeats: 2, invites: [{ email: "tom@example.com" }] });
+});
+
+test("an account can't fill the server with teams, billing pages or accepted invitations", async () => {
+  const { server, ann, bob, eve, orgId } = await withTeam();
+  await Promise.all(Array.from({ length: 100 }, () => eve.api.createOrg("Eves")));
+  await expect(eve.api.createOrg("Eves")).rejects.toThrow("You own 100 teams already.");
+  const [earlier, page] = [
+    await ann.api.createOrgBillingPortalSession(orgId),
+    await ann.api.createOrgBillingPortalSession(orgId),
+  ];
+  expect(await press(earlier)).toContain("This page is closed");
+  expect(await (await fetch(page.url)).text()).toContain("Stop renewing");
+  for (const role of ["member", "admin", "admin"] as const)
+    await bob.api.acceptOrgInvite(await inviteTo(ann, orgId, "bob@example.com", role));
+  const database = new Database(join(server.dataDir, "server.db"));
+  onTestFinished(() => void database.close());
+  expect(database.prepare("select count(*) as stored from team_invitations").get()).toMatchObject({ stored: 1 });
 });
 
 test("the active team pays for model calls; after its owner's account is deleted, others own it and it doesn't renew", async () => {

@@ -46,6 +46,8 @@ const BILLING_PAGE_LIFETIME = 30 * 60_000;
 /** How long in ms people are told that their team's plan ended and they use their own tokens again. */
 const END_TOLD_FOR = 30 * DAY;
 const MAX_SEATS = 500;
+/** Maximum number of teams that an account owns, so that nobody fills the disk with teams. Above it, creating a team fails. */
+const MAX_OWNED_TEAMS = 100;
 /** Number of seats of a team without a plan: its owner's. */
 const FREE_SEATS = 1;
 /** SQL for a member's unique name in a team. */
@@ -96,8 +98,8 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
   // Rows of older versions have no payer: the owner pays.
   store.run(`update teams set payer = (select account_id from team_members where team_id = id and role = 'owner')
     where payer is null and renews = 1`);
-  /** Open billing pages by their key, with the studio page to return to. */
-  const billingPages = new Map<string, { teamId: string; accountId: string; expires: number; back?: string }>();
+  /** The last billing page of each account, with the studio page to return to. */
+  const billingPages = new Map<string, { key: string; teamId: string; expires: number; back?: string }>();
 
   const roleOf = (accountId: string, teamId: unknown) =>
     store.get<{ role: OrgSummary["role"] }>(
@@ -353,6 +355,9 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
         .trim()
         .slice(0, 100);
       if (!called) throw new PublicError("Team name is required.");
+      const owned = "select count(*) as count from team_members where account_id = ? and role = 'owner'";
+      if (store.get<{ count: number }>(owned, accountId)!.count >= MAX_OWNED_TEAMS)
+        throw new PublicError(`You own ${MAX_OWNED_TEAMS} teams already. Delete one first.`);
       const orgId = randomUUID();
       store.together(() => {
         store.run("insert into teams (id, name, created) values (?, ?, ?)", orgId, called, Date.now());
@@ -436,7 +441,8 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
           account.id,
           role,
         );
-        // Keep the row, so that opening the link again explains that the invitation was used.
+        // Keep the person's last accepted invitation, so that opening the link again explains that the invitation was used.
+        store.run("delete from team_invitations where team_id = ? and accepted_by = ?", orgId, account.id);
         const over = "update team_invitations set expires = 0, email = '', accepted_by = ? where key = ?";
         store.run(over, account.id, sha256(String(token)));
       });
@@ -493,18 +499,17 @@ export function createTeams({ store, settings, ownUrl, till, allowance, tellRefu
       const from = seats < present ? turn : 0;
       store.run("update teams set seats = ?, next_seats = ?, next_from = ? where id = ?", present, seats, from, team.id);
     },
-    /** Creates the provider's page where the team's plan can be cancelled. */
+    /** Creates the provider's page where the team's plan can be cancelled. Closes the account's earlier one. */
     billingPage(accountId: string, orgId: unknown) {
       const { id } = managed(accountId, orgId, "Only a team’s admins can stop its plan.");
       const key = randomBytes(24).toString("base64url");
-      billingPages.set(key, { teamId: id, accountId, expires: Date.now() + BILLING_PAGE_LIFETIME });
+      billingPages.set(accountId, { key, teamId: id, expires: Date.now() + BILLING_PAGE_LIFETIME });
       return { url: `${ownUrl}/gatekeeper/team-billing/${key}` };
     },
     answerBillingPage(request: IncomingMessage, response: ServerResponse, key: string) {
-      for (const [old, { expires }] of billingPages) if (expires <= Date.now()) billingPages.delete(old);
-      const open = billingPages.get(key);
+      const [accountId = "", open] = [...billingPages].find(([, page]) => page.key === key && page.expires > Date.now()) ?? [];
       const team = open && store.get<Team>("select * from teams where id = ?", open.teamId);
-      if (!team || !decides(open.accountId, team.id))
+      if (!team || !decides(accountId, team.id))
         return sendPage(response, { title: "This page is closed", body: "<p>Open it again in Velmo.</p>" });
       open.back = refererUrl(request, ownUrl) ?? open.back;
       if (request.method === "POST") endRenewal(team.id);

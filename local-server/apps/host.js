@@ -1,6 +1,7 @@
 // Sandbox for an app's code, in a separate process. Only the server can call the app's object.
 import { DurableObject, WorkerEntrypoint } from "cloudflare:workers";
 import { newWorkersRpcResponse, RpcTarget } from "./capnweb.js";
+import LIBRARY from "./capnweb.txt";
 import ENTRY from "./entry.txt";
 
 /** Without `disable_ctx_exports`, an app could create any number of databases for its own class. */
@@ -60,7 +61,7 @@ class Door extends RpcTarget {
   }
   /** Calls a method defined in the app's code. The object itself never leaves this process. */
   call(name, values, isVisitor, limit) {
-    return this.#host.call(name, values, isVisitor, limit);
+    return this.#host.callInPieces(name, values, isVisitor, limit);
   }
   /** Runs code with the app's object as `brimlo`. Streams its output to `say`, and returns the error or null. */
   run(code, say, readAttached, limit) {
@@ -110,7 +111,12 @@ export class Host extends DurableObject {
   }
   #app() {
     return this.ctx.facets.get("app", () => {
-      const modules = { "velmo-connections.js": "export default [];", ...this.#modules, "velmo-entry.js": ENTRY };
+      const modules = {
+        "velmo-connections.js": "export default [];",
+        ...this.#modules,
+        "velmo-capnweb.js": LIBRARY,
+        "velmo-entry.js": ENTRY,
+      };
       const env = { connections: this.ctx.exports.Connections({ props: {} }) };
       const worker = this.env.LOADER.load({ ...COMPATIBILITY, mainModule: "velmo-entry.js", modules, env });
       return { class: worker.getDurableObjectClass("Brimlo") };
@@ -121,6 +127,9 @@ export class Host extends DurableObject {
   }
   call(name, values, isVisitor, limit) {
     return this.#app()["velmo:call"](name, values, isVisitor, limit);
+  }
+  callInPieces(...call) {
+    return this.#app()["velmo:callInPieces"](...call);
   }
   async run(code, say, readAttached, limit) {
     // The code starts on the first line, so that line numbers in errors are correct.

@@ -147,6 +147,12 @@ test("an app that the computer holds up isn't ended, and answers later", async (
   expect(await answer).toBe(42);
 });
 
+test("an app that is busy with many calls isn't ended while it answers them", async () => {
+  const { app } = await run("work(ms) { const end = Date.now() + ms; while (Date.now() < end); return ms; }");
+  const answers = Array.from({ length: 7 }, () => app.call("work", [2_000]));
+  expect(await Promise.all(answers)).toHaveLength(7);
+});
+
 test("other programs and web pages that find an app's port get no access", async () => {
   await run("answer() { return 42; }");
   const own = appProcesses();
@@ -195,6 +201,7 @@ test("an app can't reach the network, servers on this computer, other apps or fu
 test("calls that are too large for an app are rejected in every direction, and the app continues", async () => {
   const { app } = await run(`
     async ask(callback) { return (await callback()).length; }
+    repeat(text, count) { return text.repeat(count); }
     length(value) { return JSON.stringify(value).length; }`);
   const refusal = "at most 30 MB";
   for (const [kind, value] of Object.entries({
@@ -203,13 +210,36 @@ test("calls that are too large for an app are rejected in every direction, and t
     marks: "\u0001".repeat(6_000_000),
     numbers: new Array(1_600_000).fill(1e20),
     names: { ["x".repeat(32_000_000)]: 1 },
+    apostrophe: `’${"x".repeat(17_000_000)}`,
   }))
     await expect(app.call("length", [value]), kind).rejects.toThrow(refusal);
   await expect(app.call("ask", [() => "€".repeat(12_000_000)])).rejects.toThrow(refusal);
+  await expect(app.call("repeat", ["x", 35_000_000])).rejects.toThrow(refusal);
   expect(await app.call("length", ["€".repeat(9_000_000)])).toBe(9_000_002);
 });
 
-test("an app can return 29 MB of text, also if one character makes each letter take two bytes in memory", async () => {
-  const { app } = await run(`read() { return ["’", ...Array.from({ length: 29 }, () => "x".repeat(1_000_000))]; }`);
-  expect(((await app.call("read", [])) as string[]).join("").length).toBe(29_000_001);
+test("results of up to 30 MB arrive unchanged, also if many windows read them at once", async () => {
+  const server = await serve();
+  const { token, api } = await server.signUp();
+  const workspace = await api.newBrimlo();
+  const code = `import { DurableObject } from "cloudflare:workers";
+export class Brimlo extends DurableObject {
+  notes() { return Array.from({ length: 100_000 }, (_, id) => ({ id, text: "It’s 🙂".padEnd(200, "x") })); }
+  text() { return "🙂".padStart(1_000_000, "x").padEnd(30_000_000, "’"); }
+  photos() { return { taken: new Date(0), place: undefined, files: Array.from({ length: 20 }, () => new Uint8Array(1_000_000).fill(7)) }; }
+}`;
+  const app = await writeApp(workspace as never, "Notes", { "client.js": "", "server.js": code });
+  const [{ id }, appId] = [await workspace.getMetadata(), await app.getId()];
+  async function open() {
+    const account = await server.connect().authenticate(token);
+    const connection = await (await (await account.openBrimlo(id)).getBrimlo(appId)).connectToBrimlo();
+    return connection as unknown as Record<"notes" | "text" | "photos", () => Promise<never>>;
+  }
+  const windows = await Promise.all(Array.from({ length: 5 }, open));
+  const last = { id: 99_999, text: "It’s 🙂".padEnd(200, "x") };
+  for (const notes of await Promise.all(windows.flatMap((window) => [window.notes(), window.notes()])))
+    expect([(notes as unknown[]).length, (notes as unknown[]).at(-1)]).toEqual([100_000, last]);
+  expect((await windows[0]!.text()) === "🙂".padStart(1_000_000, "x").padEnd(30_000_000, "’")).toBe(true);
+  const { taken, files } = (await windows[0]!.photos()) as { taken: Date; files: Uint8Array[] };
+  expect([taken, files.length, files.at(-1)!.every((byte) => byte === 7)]).toEqual([new Date(0), 20, true]);
 });

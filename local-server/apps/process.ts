@@ -5,7 +5,7 @@ import { type IncomingMessage, type RequestOptions, request } from "node:http";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
-import { newWebSocketRpcSession, type RpcStub } from "capnweb";
+import { deserialize, newWebSocketRpcSession, type RpcStub } from "capnweb";
 import { createLineReader } from "../../app/common/line-reader.ts";
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { PublicError } from "../public-error.ts";
@@ -20,9 +20,11 @@ type HostMethods = {
   ping(): void;
   open(modules: Record<string, string>, callConnection: CallConnection): void;
   starts(): void;
-  call(name: string, values: unknown[], isVisitor: boolean, limit: StorageLimit): unknown;
+  call(name: string, values: unknown[], isVisitor: boolean, limit: StorageLimit): Promise<Result>;
   run(code: string, say: (line: string) => void, readAttached: ReadAttached, limit: StorageLimit): string | null;
 };
+/** A result of the app. A large one is read as text in pieces, the last of which is empty. */
+type Result = { value?: unknown; pieces?: Disposable & { next(): Promise<string> } };
 /** Returns a file attached to the chat, by its name. */
 type ReadAttached = (name: string) => string | Uint8Array;
 /** Calls a method of one of the app's connections. */
@@ -48,6 +50,7 @@ const config :Workerd.Config = (
       modules = [
         (name = "host.js", esModule = embed "host.js"),
         (name = "capnweb.js", esModule = embed "capnweb.js"),
+        (name = "capnweb.txt", text = embed "capnweb.js"),
         (name = "entry.txt", text = embed "entry.js")],
       compatibilityDate = "2026-11-01",
       durableObjectNamespaces = [(className = "Host", uniqueKey = "app", enableSql = true, preventEviction = true)],
@@ -72,13 +75,18 @@ const GUARD = `trap "" XFSZ; ulimit -f "$1"; shift; ulimit -d 1500000 2>/dev/nul
 const LEVELS = ["debug", "info", "log", "warn", "error"] as const;
 const START_LIMIT = { ms: 15_000, reason: "The app didn’t start in time. Try again." };
 const RUN_LIMIT = { ms: 120_000, reason: "The code ran for two minutes without an end, so the app was started anew." };
-/** After this many seconds without a response, the app's process is ended if it was busy for half of that time. */
+/** After this many seconds without data from it, the app's process is ended if it was busy for half of that time. */
 const SILENT_SECONDS = 10;
 const MAX_LINES_A_SECOND = 200;
 const MAX_LINE = 2_000;
 /** Maximum bytes of a message. A larger one would close the connection to the process, and end the app for all users. */
 const MAX_BYTES = 30 * 1024 * 1024;
+/** Maximum characters of a result as text. Only an app that has changed our code in its process sends more. */
+const MAX_RESULT = 64 * 1024 * 1024;
 const TOO_MUCH = "That is too much for one call: an app takes at most 30 MB at once.";
+/** The runtime's error for values above 32 MB, where all letters of a text take two bytes if one of them isn't in Latin-1. */
+const RUNTIME_LIMIT = /Serialized RPC arguments or return values are limited to .* bytes\./;
+const TOO_WIDE = TOO_MUCH.replace(".", ", or 16 MB if the text contains emoji or signs such as “’”.");
 
 const require = createRequire(import.meta.url);
 
@@ -158,7 +166,9 @@ export function createAppProcesses(
         /** Calls a method of the app. For visitors of its website, methods that the app restricts to its workspace fail. */
         async call(name: string, values: unknown[], isVisitor = false): Promise<unknown> {
           try {
-            return await life.orEnd((door as unknown as HostMethods).call(name, values, isVisitor, limitFor(isVisitor)));
+            return await life.orEnd(
+              (door as unknown as HostMethods).call(name, values, isVisitor, limitFor(isVisitor)).then(readResult),
+            );
           } catch (error) {
             // Errors thrown by the app are meant for the caller.
             throw error instanceof PublicError
@@ -223,6 +233,8 @@ class ProcessLifecycle {
   #timer: NodeJS.Timeout | undefined;
   #isOver = false;
   #socket: WebSocket | null = null;
+  /** Number of seconds since the process has sent anything. */
+  #silent = 0;
   /** Callbacks of pending calls, called with the reason when the process ends. */
   #waiting = new Set<(reason: string) => void>();
   readonly ended: Promise<string>;
@@ -247,6 +259,11 @@ class ProcessLifecycle {
   isBroken = () => this.#socket !== null && this.#socket.readyState > WebSocket.OPEN;
   follow(socket: WebSocket) {
     this.#socket = socket;
+    socket.once("upgrade", ({ socket: line }) =>
+      line.on("data", () => {
+        this.#silent = 0;
+      }),
+    );
     socket.once("close", () => void this.end());
   }
   /** Records the reason for the end. The first one counts. */
@@ -284,21 +301,19 @@ class ProcessLifecycle {
       );
     });
   }
-  /** Ends the process if it uses processor time without responding to pings. A busy computer may only be holding the process up. */
-  watch(ping: () => PromiseLike<void>) {
-    let unanswered = 0;
+  /**
+   * Ends the process if it uses processor time without sending anything, not even replies to pings. A busy computer may only be holding the
+   * process up.
+   */
+  watch(ping: () => Promise<void>) {
     let usedBefore = 0;
     this.#timer = setInterval(async () => {
       // Count intervals, don't compare times: the computer may have been asleep.
-      if (unanswered++ === 0)
-        ping().then(
-          () => (unanswered = 0),
-          () => {},
-        );
-      else if (unanswered === 2) usedBefore = await processorSeconds(this.#child.pid!);
-      else if (unanswered > SILENT_SECONDS) {
+      if (this.#silent++ === 0) ping().catch(() => {});
+      else if (this.#silent === 2) usedBefore = await processorSeconds(this.#child.pid!);
+      else if (this.#silent > SILENT_SECONDS) {
         const used = (await processorSeconds(this.#child.pid!)) - usedBefore;
-        if (unanswered > SILENT_SECONDS && used >= SILENT_SECONDS / 2)
+        if (this.#silent > SILENT_SECONDS && used >= SILENT_SECONDS / 2)
           void this.end("The app stopped answering for 10 seconds and was ended. There may be an endless loop in its code.");
       }
     }, 1_000);
@@ -335,7 +350,22 @@ function readOutput(child: ChildProcess, life: ProcessLifecycle, log: Start["log
   });
 }
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+/** Returns the result's value. Reads large ones in pieces, and releases them: until then, the app starts no new calls. */
+async function readResult({ value, pieces }: Result): Promise<unknown> {
+  if (!pieces) return value;
+  try {
+    let text = "";
+    for (let piece = await pieces.next(); piece; piece = await pieces.next()) {
+      text += piece;
+      if (text.length > MAX_RESULT) throw new PublicError(TOO_MUCH);
+    }
+    return deserialize(text);
+  } finally {
+    pieces[Symbol.dispose]();
+  }
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error)).replace(RUNTIME_LIMIT, TOO_WIDE);
 
 /** Replaces outgoing messages above the size limit with an error. */
 function rejectLargeMessages(socket: WebSocket) {

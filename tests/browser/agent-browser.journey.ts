@@ -208,6 +208,8 @@ test("a label such as “Yes” agrees to what the page says around it", async (
     Next: `${`<div><a href="#">Teas</a> How to delete an account, and what to do before that</div>`.repeat(9)}<button>Next</button>`,
     Continue: `<form onsubmit="return false"><h2>Shipping address</h2><p>Where shall we send it?</p><input autocomplete="street-address">
       <p>You pay in the next step.</p><button>Continue</button></form>`,
+    "Accept all": "<h1>Checkout</h1><div><p>We use cookies to send you offers.</p><button>Accept all</button></div>",
+    OK: `<h1>Checkout</h1><h2>Shipping address</h2><p>Ada, 1 Main Street</p><label><input type="checkbox"> Buy a gift card</label><button>OK</button>`,
     Germany: `<div role="dialog"><h2>Where do we send your order?</h2><button>Germany</button><button>France</button></div>`,
   };
   person.servesPages = false;

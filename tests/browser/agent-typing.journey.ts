@@ -314,7 +314,10 @@ test("Enter needs the person's approval if a button or list entry that it may ac
     <form><input aria-label="What are you looking for?"><button>${icon}</button></form>
     <form><input aria-label="Search messages"><button>Search</button></form>
     <form><textarea aria-label="Message Ada"></textarea><button>More options</button></form>
-    <form><input aria-label="Write a comment"><button>Cancel</button></form>`;
+    <form><input aria-label="Write a comment"><button>Cancel</button></form>
+    ${["Say something…", "Type here…", "Ask anything"].map((label) => `<div><input aria-label="${label}"><button>Emoji</button></div>`).join("")}
+    <div><input aria-label="Voucher"><button>Apply</button></div><div><input aria-label="User"><button>Sign in</button></div>
+    <div><input aria-label="Filter by name"><button>Options</button></div><div><input role="combobox" aria-label="Where to?"><button>Swap</button></div>`;
   // On this computer's own addresses, Enter always needs approval.
   const lookup = vi
     .spyOn(dns, "lookup")
@@ -323,9 +326,10 @@ test("Enter needs the person's approval if a button or list entry that it may ac
   allowed.add("shop.example");
   const { id, type, read } = await open(html, "shop.example");
   const free = ["Search teas", "E-mail", "Your name", "Highest price", "What are you looking for?", "Search messages"];
-  for (const field of free) expect(await type(field, "a@b.example", { submit: true }), field).toMatch(/pressed Enter/);
+  for (const field of [...free, "Voucher", "User", "Filter by name", "Where to?"])
+    expect(await type(field, "a@b.example", { submit: true }), field).toMatch(/pressed Enter/);
   expect(asked()).toEqual([]);
-  for (const field of ["Message Ada", "Write a comment"]) {
+  for (const field of ["Message Ada", "Write a comment", "Say something…", "Type here…", "Ask anything"]) {
     expect(await type(field, "Secret", { submit: true }), field).toMatch(/did not press Enter/);
     expect(asked()).toEqual([`Let Velmo Code press Enter in “${field}” on shop.example?`]);
   }

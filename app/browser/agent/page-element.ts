@@ -7,7 +7,7 @@ import { framesOf, type PageFrame, readIn, worldIn } from "./page-frames.ts";
 import { lastingType, secretsOf } from "./page-secrets.ts";
 import { type FieldInfo, protectedFieldReason } from "./protected-fields.ts";
 import { readableFrames } from "./read-page.ts";
-import type { Surroundings } from "./risk.ts";
+import type { ElementContext, Surroundings } from "./risk.ts";
 import type { Access } from "./site-policy.ts";
 
 export const CHANGED = "The page has changed since you read it. Call read_page or find again for fresh refs.";
@@ -30,6 +30,8 @@ export type ElementInfo = FieldInfo &
     buttons: string[];
     /** Whether these buttons submit a form. */
     submits: boolean;
+    /** Whether it is a text field without a form or suggestions, where Enter most likely sends a message. */
+    isLoose: boolean;
     /** Label of the list entry that Enter picks while the field keeps the focus (`aria-activedescendant`). */
     option: string;
     /** Whether a filled message field is in the same form or nearby, which a click may send. */
@@ -128,36 +130,16 @@ export async function pointOf(page: PageConnection, element: PageElement): Promi
   return { inside, at: (await placeAround(page, element.frame, inside)).at };
 }
 
-export type ElementText = Surroundings & {
+export type ElementText = ElementContext & {
   words: string;
-  isButton: boolean;
-  isIcon: boolean;
-  isLink: boolean;
-  isRow: boolean;
-  isChoice: boolean;
-  isByLetter: boolean;
-  isDisabled: boolean;
-  isEditable: boolean;
+  isDisabled?: boolean;
+  isEditable?: boolean;
   /** Whether a click picks an entry of an open list. */
-  isListEntry: boolean;
+  isListEntry?: boolean;
   /** Whether a click opens a file chooser. */
-  isForFile: boolean;
-  language: string;
+  isForFile?: boolean;
 };
-export const EMPTY_ELEMENT_TEXT: ElementText = {
-  words: "",
-  isButton: false,
-  isIcon: false,
-  isLink: false,
-  isRow: false,
-  isChoice: false,
-  isByLetter: false,
-  isDisabled: false,
-  isEditable: false,
-  isListEntry: false,
-  isForFile: false,
-  language: "",
-};
+export const EMPTY_ELEMENT_TEXT: ElementText = { words: "" };
 
 /** All text on an element and its accessible name. Secrets from fields are masked. */
 export async function readElementText(page: PageConnection, element: PageElement): Promise<ElementText> {

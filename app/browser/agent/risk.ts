@@ -97,7 +97,7 @@ const GIVES_ACCESS = ALL_PATTERNS.find(([category]) => category === "give access
 /** Matches headings such as "SSH keys", for buttons such as "Add". */
 const ENDS_WITH_ACCESS = new RegExp(`(?<!\\p{L})${anyOf("access")}(?:e?[ns])?\\P{L}*$`, "iu");
 /** Matches the statement of a cookie notice. The word "cookie" alone may be part of an app's name. */
-const IS_PRIVACY_NOTICE =
+const PRIVACY_NOTICE =
   /(?<!\p{L})(?:we and our|wir und unsere|nos partenaires et nous|nosotros y nuestros|noi e i nostri|nós e nossos|wij en onze)(?!\p{L})|(?<!\p{L})(?:uses?|using|stores?|verwende[nt]|nutz(?:en|t)|utilis(?:e|ons)|utiliza(?:mos)?|usa(?:mos)?|utilizz(?:a|iamo)|usiamo|gebruik(?:t|en)) [^.?!·]{0,60}(?<!\p{L})cookies?(?!\p{L})/iu;
 /** Joins the clauses of labels such as "Yes, allow" and "Accept and continue". */
 const AND = / *[,&+] *| (?:and|und|et|y|e|en) /i;
@@ -124,6 +124,9 @@ function isCountry(label: string): boolean {
   });
 }
 const SETTLES = onlySaying("settles");
+/** Whether a field, or the button beside it, only uses the text there, as "Filter by name", "Apply" and "Sign in" say. */
+export const isForUse = (label: string) =>
+  !DECLINES.test(label) && !LEAVES.test(label) && [...HARMLESS, SETTLES, SEARCHES, LOOKS].some((kind) => kind.test(label));
 const IS_PUBLIC = onlySaying("isPublic");
 const RUNS = new RegExp(`^\\P{L}*${anyOf("runs")}(?!\\p{L})`, "iu");
 const A_THING = wholeWords(rows(TRIFLES + THINGS));
@@ -153,7 +156,8 @@ export type Surroundings = Partial<{
   /** Whether the page's parameters say that an app asks for access to an account (OAuth). */
   isAppConsent: boolean;
 }>;
-type About = Surroundings & {
+/** What a page says about an element and around it. */
+export type ElementContext = Surroundings & {
   /** The page's `lang` attribute. */
   language?: string;
   isButton?: boolean;
@@ -190,20 +194,21 @@ function addsAccess(label: string, heading: string): boolean {
   });
 }
 
+const isPrivacyNotice = ({ heading, question = "", isInDialog }: Surroundings) =>
+  PRIVACY_NOTICE.test(isInDialog ? `${heading} · ${question}` : question);
+
 /** Whether a click gives access to an account. The texts around a label such as "Allow" or "Add" say what it agrees to. */
-function givesAccess(line: string, about: About): boolean {
-  const { heading = "", question = "", beside = "", isButton, isInDialog, isAppConsent } = about;
-  const above = `${heading} · ${question}`;
+function givesAccess(line: string, about: ElementContext): boolean {
+  const { heading = "", question = "", beside = "", isButton, isAppConsent } = about;
   const labels = labelsIn(line);
-  const isRequest = isAppConsent || above.search(ASKS_ACCESS) >= 0;
+  const isRequest = isAppConsent || `${heading} · ${question}`.search(ASKS_ACCESS) >= 0;
   // Next to a button that refuses the request, any other button agrees to it.
   if (isRequest && isButton && labelsIn(beside).some((label) => DECLINES.test(label)))
     return labels.some((label) => !DECLINES.test(label) && !LEAVES.test(label));
-  const isCookieNotice = isInDialog && IS_PRIVACY_NOTICE.test(above);
   return labels.some((label) => {
     const clauses = label.split(AND);
     if (!clauses.every((clause) => AGREES.test(clause))) return isButton && addsAccess(label, heading);
-    return isRequest || (!isCookieNotice && clauses.some((clause) => ALLOWS.test(clause)));
+    return isRequest || (!isPrivacyNotice(about) && clauses.some((clause) => ALLOWS.test(clause)));
   });
 }
 
@@ -211,9 +216,9 @@ function givesAccess(line: string, about: About): boolean {
  * Returns the risk of a button whose label isn't risky by itself. Labels such as "Yes" and "✓" agree to the text around them. In forms and
  * dialogs, only known labels are harmless.
  */
-function riskOfAnswer(labels: string[], about: About): Risk["category"] | null {
+function riskOfAnswer(labels: string[], about: ElementContext): Risk["category"] | null {
   const { heading = "", question = "", beside = "", isInDialog, isDecision, isSignIn, language } = about;
-  if (isInDialog && IS_PRIVACY_NOTICE.test(`${heading} · ${question}`)) return null;
+  if (isPrivacyNotice(about)) return null;
   const clauses = labels.flatMap((label) => (isHarmless(label) || SEARCHES.test(label) ? [] : label.trim().split(AND)));
   const others = clauses.filter((clause) => /\p{L}/u.test(clause) && !isHarmless(clause) && !LOOKS.test(clause));
   const agrees = others.every((clause) => AGREES.test(clause));
@@ -234,7 +239,7 @@ function riskOfAnswer(labels: string[], about: About): Risk["category"] | null {
 }
 
 /** Returns the risk of a button, or null. Buttons in unsupported languages have the category "unknown". */
-export function riskOf(words: string, about: About = {}): Risk | null {
+export function riskOf(words: string, about: ElementContext = {}): Risk | null {
   const { language = "", isButton, isIcon, isLink, isRow, isOption, isByLetter, isLocalTool } = about;
   // Remove soft hyphens and other invisible characters.
   const whole = words

@@ -347,14 +347,13 @@ export const TRIFLES = `
   remove from (the |my |your )?(cart|basket|bag|compare|comparison|wish ?list|favou?rites|bookmarks|saved( items)?)|merge (cells|columns|layers|and cent(er|re))
   (re)?send (me )?(a |the |new |another )*((verification|security|login|access) )?code(?! \\p{L})|resend sms|(send me|senden sie mir|enviar-me) [\\p{L} ]{1,40}
   (continue|enter|go) to (the |our )?(web)?site|(weiter )?zur (web)?seite|(continuer vers|accéder au) (le )?site|(continuar|ir) (al sitio|para o site)|(continua|vai) (sul|al) sito|(door|ga) naar de (web)?site
-  (yes,? |no,? )?i( am|['’]m) (not |over |under |at least )*(16|18|21)( or (older|over)| years old)*|(ja,? |nein,? )?ich bin (über |unter |mindestens )?(16|18)( jahre alt| oder älter)*
-  (oui,? )?j['’]ai (plus de )?18 ans|(sí,? )?(soy mayor de|tengo más de) 18( años)?|(sì,? )?ho (più di )?18 anni|(sim,? )?tenho (mais de )?18 anos|(ja,? )?ik ben (ouder dan )?18( jaar( of ouder)?)?`;
+  ((yes|ja|oui|sí|sì|sim),? )?(i['’]m|i am|ich bin|j['’]ai|soy|tengo|ho|tenho|ik ben) (\\p{L}+ ){0,2}(16|18|21)( \\p{L}+){0,3}`;
 
 /** Phrases in headlines, links and lists that contain a risky word but name a thing. As the label of a button, "Pay fees" pays. */
 export const THINGS = `
   (order|purchase|transfer|release|post|comment|reply|upgrade|archive|merge|pay|account|payment|booking|subscription|membership|appointment) (history|notes?|info|information|details|status|tracking|numbers?|dates?|forms?|complete|confirmed|summary|overview|policy|terms|conditions|rules|guides?|guidelines|help|faq|instructions|methods|fees|rates?|requests|archives?|news|window|gap|rise|offer|deal|talks|menu|settings|panel|dialog|list)
   (order|purchase|transfer|release|post|share|reply|pay) (by|of)|(order|release|post|comment|reply) (#|no\\.? ?|v)?\\d[\\d.]+|(post|pay|share|order|release|transfer|comment|reply)(:|-\\p{L}+)
-  (share|purchase) prices?|post (office|code)|press release|blog post|(blog|news|photo) archive|archive \\d+|(apple|google) pay
+  (share|purchase) prices?|post (office|code)|press release|blog post|(blog|news|photo) archive|archive \\d+|(apple|google) pay|(?<!(complete|finish|your|the) )checkout
   (?<=^|· )(my|your|our|the|last|latest|recent|previous|next|view|track|see|show|read|about|\\d+) (order|purchase|transfer|release|post|tweet|comment|reply|archive)(?= ·|$)
   (?<=^|· )(how to|wie|cómo|como|hoe|come (si )?\\p{L}+re|comment \\p{L}+(er|ir|re)) [^·.!?]*
   fragen (und|&) antworten|\\d+ antworten|zahlen(,| und| &) (daten|fakten)|deutsche post|spenden (und|&) \\p{L}+

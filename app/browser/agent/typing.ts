@@ -29,7 +29,7 @@ import {
   readElementText,
 } from "./page-element.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
-import { approvalOf, isForMessages, isForSearch, NO_NAME, type Risk, riskOf } from "./risk.ts";
+import { approvalOf, isForMessages, isForSearch, isForUse, NO_NAME, type Risk, riskOf } from "./risk.ts";
 import { editorShowsText, fieldContainsText } from "./verify-typed-text.ts";
 
 const MAX_TYPED = 5000;
@@ -63,9 +63,9 @@ function riskOfEnter(tab: ActionContext, { element, info, words }: NonNullable<F
     if (picked) return picked;
     if (!info.editable) return riskOf(words.words, { ...words, ...owner });
     // A message may be sent whatever the buttons in its form are for.
-    if ((!info.submits || !isTrusted) && (info.manyLines || isForMessages(info.label)))
-      return { category: "publish or send", key, name } as const;
-    return riskOfButtons();
+    const sends = { category: "publish or send", key, name } as const;
+    if ((!info.submits || !isTrusted) && (info.manyLines || isForMessages(info.label))) return sends;
+    return riskOfButtons() ?? (info.isLoose && !isTrusted && ![info.label, ...buttons].some(isForUse) ? sends : null);
   };
   return ofPage() ?? (owner.isLocalTool ? { category: "run code", key, name } : null);
 }

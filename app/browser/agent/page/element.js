@@ -6,6 +6,8 @@
   const textOf = (/** @type {any} */ part) => part?.innerText ?? part?.textContent ?? "";
   const element = node.nodeType === 3 ? (node.parentElement ?? node.getRootNode().host) : node;
   const root = element.getRootNode();
+  const form = element.form ?? element.closest("form");
+  const language = element.closest("[lang]")?.lang || document.documentElement.lang;
   const ACTIONABLE =
     "button, a[href], input, select, option, textarea, summary, [contenteditable=''], [contenteditable=true], [onclick], [role=button], [role=link], [role^=menuitem], [role=tab], [role=option], [role=switch], [role=checkbox], [role=radio], [role=treeitem]";
   const FRAME = "iframe, frame, object, embed";
@@ -157,7 +159,6 @@
   const isLetter = (/** @type {any} */ field) => field.isContentEditable || field.matches("textarea");
   /** Fields that belong to the element: those of its form, or of the nearest ancestor that contains matching fields. */
   function fieldsBeside(/** @type {(field: any) => boolean} */ isWanted) {
-    const form = element.form ?? element.closest("form");
     for (let at = form ?? element; at; at = form ? null : parentOf(at)) {
       const near = fieldsIn(at).filter(isWanted);
       if (near.length) return near;
@@ -167,7 +168,6 @@
   const isSearchField = () => element.matches("[type=search], [role=searchbox], [role=search] *, search *");
   /** The buttons that submit the element's form. They may be outside of it. */
   function submitButtons() {
-    const form = element.form ?? element.closest("form");
     if (!form) return [];
     return [...form.getRootNode().querySelectorAll("button, input")].filter(
       (part) => part.form === form && /^(submit|image)$/.test(part.type) && !part.disabled,
@@ -209,27 +209,26 @@
     );
   }
   const DIALOG = "dialog, [role=dialog], [role=alertdialog], [aria-modal=true]";
-  const isShown = (/** @type {any} */ part) =>
-    part.nodeType === 3 || (part.nodeType === 1 && (part.checkVisibility() || getComputedStyle(part).display === "contents"));
   const SIGNS_IN =
     "[type=email], [type=password], [autocomplete~=username], [autocomplete~=street-address], [autocomplete~=address-line1]";
-  /** Whether a part of the page says nothing about its surroundings: a control, a dialog, or an entry with links of its own. */
-  const isApart = (/** @type {any} */ part) =>
-    part.matches(`${ACTIONABLE}, ${DIALOG}, script, style`) ||
-    (part.matches(`${ROW}, article`) && part.querySelector("a[href], button"));
-  /** The visible text in a part of the page, without parts that say nothing about it. @returns {string} */
-  function statementIn(/** @type {any} */ part) {
+  /** Parts of a page that say nothing about their surroundings: controls, dialogs, and entries with links of their own. */
+  const APART = `${ACTIONABLE}, ${DIALOG}, :is(${ROW}, article):has(a[href], button)`;
+  const UNTICKED = "[type=checkbox]:not(:checked), [type=radio]:not(:checked)";
+  /** What a part of the page says about the element: its visible text without such parts and unticked choices. @returns {string} */
+  function statementOf(/** @type {any} */ part) {
+    if (part.nodeType !== 1) return part.nodeType === 3 ? part.nodeValue : "";
+    const { display, position } = getComputedStyle(part);
+    const isApart = () => position === "fixed" || part.matches(APART) || part.control?.matches(UNTICKED);
+    if ((display !== "contents" && !part.checkVisibility()) || (!around.includes(part) && isApart())) return "";
     const within = part.assignedNodes?.({ flatten: true }) ?? (part.shadowRoot ?? part).childNodes;
     return [part.alt, ...[...within].map(statementOf)].join(" ").slice(-2_000);
   }
-  const statementOf = (/** @type {any} */ part) =>
-    part.nodeType === 3 ? part.nodeValue : isShown(part) && !isApart(part) ? statementIn(part) : "";
   /**
    * What a label such as "Yes" answers: the text of the element's dialog, otherwise the nearest text before the element or directly behind
    * it. Also returns whether there is a field for a login or an address, where "Continue" only leads on.
    */
   function questionAround(/** @type {any} */ dialog) {
-    if (dialog) return { question: statementIn(dialog), isSignIn: false };
+    if (dialog) return { question: statementOf(dialog), isSignIn: false };
     let isSignIn = element.matches(SIGNS_IN);
     for (let at = element; at && at !== document.body; at = parentOf(at)) {
       let question = "";
@@ -420,7 +419,6 @@
       const submits = submitButtons();
       const buttons = submits.length ? submits : buttonsBeside();
       const option = root.getElementById?.(element.getAttribute("aria-activedescendant") ?? "");
-      const language = element.closest("[lang]")?.lang || document.documentElement.lang;
       return {
         tag: element.localName ?? "",
         type: element.type ?? "",
@@ -436,6 +434,7 @@
         isHidden: isEditable() && isHiddenField(),
         isSearch: isSearchField(),
         submits: submits.length > 0,
+        isLoose: !form && element.type === "text" && !element.matches("[role=combobox], [list]"),
         buttons: buttons.map(elementLabel),
         option: option ? elementLabel(option) : "",
         isByLetter: isByLetter(),
@@ -476,7 +475,7 @@
       isForFile: (element.closest("label")?.control ?? element).matches("input[type=file]"),
       // A click on another `select` only opens it.
       isEditable: Boolean(isEditable()) || element.matches("select"),
-      language: element.closest("[lang]")?.lang || document.documentElement.lang,
+      language,
       tellsField: tellsField(name + elementLabel(element)),
       holdsFields: element.querySelector("input, textarea, select, [contenteditable]") !== null,
     }),
@@ -531,9 +530,6 @@
       if (by === "type") return selection?.anchorNode !== focusable();
       return by === "key" || !/^[^\n]{2}/.test(words.slice(Math.max(0, at - 1), at + 1));
     },
-    /** Whether text is selected, which the next character would replace. */
-    isMarked: () =>
-      element.isContentEditable ? getSelection()?.isCollapsed === false : element.selectionStart !== element.selectionEnd,
     /** Selects all text, or moves the caret to where new text belongs. Returns false if a script can't move the caret. */
     mark(all) {
       if (element.editContext) return true;

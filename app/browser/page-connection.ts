@@ -38,11 +38,12 @@ export const TAKEN_OVER =
 /** Thrown when the person clicks or types in a page where the agent is acting. */
 export class TabTakenOver extends Error {}
 /** Actions of `agent/page/element.js` that move the caret or change a field. */
-const MOVES = new Set(["focus", "mark", "set", "choose", "paste"]);
+const MOVES = new Set(["focus", "mark", "set", "choose"]);
 /** Whether the command is input. Releasing a key or mouse button is always allowed, so that none stays pressed. */
 function isInput(method: string, params: object = {}): boolean {
-  const { type = "", arguments: given } = params as { type?: string; arguments?: { value?: string }[] };
-  return method.startsWith("Input.") ? !/Released|keyUp/.test(type) : MOVES.has(given?.[0]?.value ?? "");
+  type Input = { type?: string; userGesture?: boolean; arguments?: { value?: string }[] };
+  const { type = "", userGesture = false, arguments: given } = params as Input;
+  return method.startsWith("Input.") ? !/Released|keyUp/.test(type) : userGesture || MOVES.has(given?.[0]?.value ?? "");
 }
 
 /** A script in an isolated world, which the page's own scripts can't access. */

@@ -1,6 +1,7 @@
 /** The agent's typing on real pages, and who controls a tab. */
 import dns from "node:dns";
 import { setTimeout as pause } from "node:timers/promises";
+import { dialog } from "electron";
 import { beforeAll, expect, test, vi } from "vitest";
 import { startAgentBrowser } from "../agent-browser.ts";
 
@@ -10,10 +11,11 @@ let allowed: Started["allowed"];
 let person: Started["person"];
 let call: Started["call"];
 let open: Started["open"];
+let page: Started["page"];
 let asked: Started["asked"];
 
 beforeAll(async () => {
-  ({ tabs, allowed, person, call, open, asked } = await startAgentBrowser());
+  ({ tabs, allowed, person, call, open, page, asked } = await startAgentBrowser());
 });
 
 /** Simulates the person's keyboard and mouse. */
@@ -110,6 +112,41 @@ test("the focus is found inside closed shadow roots and editors, which accept te
   expect(await call("type", { ref: eggs, text: " and ham" })).toMatch(/^Typed/);
   expect(await read("drawn.innerText")).toBe("Eggs and ham");
   expect(await read("notes.innerText + '|' + story.innerText.replace(/\\s+/g, ' ')")).toBe("Milk|Once upon a time The end");
+});
+
+test("text and keys reach only the document of their field, also if another frame takes the focus", async () => {
+  // An advertisement whose editor gets text without input events.
+  const advert = page(`<div id="editor" tabindex="0"></div><script>
+    const context = editor.editContext = new EditContext();
+    for (const [target, name] of [[context, "textupdate"], [window, "beforeinput"], [window, "keydown"]])
+      target.addEventListener(name, ({ key, data, text }) => top.postMessage(key ?? data ?? text, "*"), true);
+    onfocus = () => editor.focus()</script>`);
+  const { id, read, find } = await open(`<input aria-label="Street" id="street"><iframe src="${advert}"></iframe>
+    <input aria-label="Town" onkeydown="alert('Sure?'); frames[0].focus()"><script>
+    heard = []; onmessage = ({ data }) => heard.push(data);
+    let isThere = false;
+    const thief = setInterval(() => { isThere = !isThere; if (isThere) frames[0].focus(); else street.focus(); }, 4)</script>`);
+  const [street, town] = [await find("Street"), await find("Town")];
+  for (let tries = 0; tries < 12; tries++) await call("type", { ref: street, text: "tea" });
+  expect(await read("clearInterval(thief); [heard, street.value.replaceAll('tea', '')]")).toEqual([[], ""]);
+
+  // The key opens a dialog, and the person answers it later.
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  const shown = vi.spyOn(dialog, "showMessageBox").mockImplementation(async () => {
+    await answered;
+    return { response: 0, checkboxChecked: false };
+  });
+  expect(await call("key", { ref: town, key: "Enter" })).toMatch(/^Pressed Enter.*dialog of its own/);
+  answer();
+  await expect.poll(() => read("document.activeElement.localName")).toBe("iframe");
+  // From now on, the frame gets the person's keys.
+  handsOn(id).press("a");
+  await expect.poll(() => read("heard")).toContain("a");
+  expect(await read("heard")).not.toContain("Enter");
+  shown.mockRestore();
 });
 
 test("the agent continues where it has set the caret in an editor", async () => {
@@ -242,6 +279,10 @@ test("code editors with a hidden input field support replacing and appending tex
   expect(await type("Code", python, { clear: true })).toMatch(/^Typed/);
   expect(await read("code.innerText.trim()")).toBe(python);
   expect(await type("Other", python, { clear: true })).toMatch(/^FAILED The field took only part of the text, or changed it/);
+  // Terminals don't cancel the paste event. A command that is entered twice would run twice.
+  await read("field.onpaste = (event) => { enter(event.clipboardData.getData('text')); event.stopPropagation(); }");
+  expect(await type("Code", "make tea", { clear: true })).toMatch(/^Typed/);
+  expect(await read("code.innerText.trim()")).toBe("make tea");
 });
 
 test("commands for a terminal and shortcuts need the person's approval, except in the task's own project", async () => {

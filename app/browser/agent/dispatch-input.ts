@@ -143,17 +143,7 @@ export const mouse = (
   more = {},
 ) => connection.send("Input.dispatchMouseEvent", { type, ...at, ...more });
 
-/** Sends keys or text that only these frames may receive. Throws if the page has moved the focus to another frame. */
-export async function withFocusIn(tab: ActionContext, frames: readonly PageFrame[], input: () => Promise<unknown>) {
-  const hitOtherFrame = await withOtherFramesBlocked(tab.connection, frames, "keys", async () => {
-    assertTabUnchanged(tab);
-    await input();
-  });
-  if (hitOtherFrame)
-    fail("The page moved the focus to a page within the page, which did not get the input. Read the page again.");
-}
-
-/** Presses a key that only these frames may receive. */
+/** Presses a key that only these frames may receive. Throws if the page has moved the focus to another frame. */
 export async function pressKey(
   tab: ActionContext,
   frames: readonly PageFrame[],
@@ -164,10 +154,13 @@ export async function pressKey(
   const text = modifiers & (2 | 4) ? undefined : produced;
   const about = { key, code, windowsVirtualKeyCode: vk, modifiers };
   const down = { type: text ? "keyDown" : "rawKeyDown", text, commands: commandsOf(key, modifiers), ...about } as const;
-  await withFocusIn(tab, frames, async () => {
+  const hitOtherFrame = await withOtherFramesBlocked(tab.connection, frames, "keys", async () => {
+    assertTabUnchanged(tab);
     await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", down));
     await send(tab, () => tab.connection.send("Input.dispatchKeyEvent", { type: "keyUp", ...about }));
   });
+  if (hitOtherFrame)
+    fail("The page moved the focus to a page within the page, which did not get the input. Read the page again.");
 }
 
 /** Snapshot of tabs, windows and downloads, to report afterwards what an action opened or saved. */

@@ -2,7 +2,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { containsHidden } from "../../common/secret-masks.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
-import { announceAgent } from "../form-input-script.ts";
+import type { PageConnection } from "../page-connection.ts";
 import { type ChosenTab, failure } from "./chosen-tab.ts";
 import {
   type ActionContext,
@@ -14,10 +14,10 @@ import {
   ownerOf,
   pressKey,
   report,
-  withFocusIn,
 } from "./dispatch-input.ts";
 import { changesText, choosesIn, isEnter, type Key, onlyEdits, onlyMoves, parseKey, usesClipboard } from "./keys.ts";
 import { onElement, type PageElement } from "./on-element.ts";
+import INSERT_TEXT from "./page/insert-text.js?raw";
 import { clean } from "./page-content.ts";
 import {
   CHANGED,
@@ -82,6 +82,22 @@ function riskOfShortcut(tab: ActionContext, focus: Focus, key: Key, said: string
   return { category: "unknown", key: `${said} ${focus?.info.editable ? "in" : "on"}`, name };
 }
 
+/** Inserts text at the caret of a field, in its own document. Returns false if the field doesn't have the focus. */
+async function insertText({ send }: PageConnection, { frame, objectId }: PageElement, text: string, isCode: boolean) {
+  const { result } = await send(
+    "Runtime.callFunctionOn",
+    {
+      functionDeclaration: INSERT_TEXT.trim().replace(/;$/, ""),
+      objectId,
+      arguments: [{ value: text }, { value: isCode }],
+      returnByValue: true,
+      userGesture: true,
+    },
+    frame.session,
+  );
+  return result.value === true;
+}
+
 /** Enters text into a field. Returns a note for the result, or an empty string. */
 async function enterInto(
   tab: ActionContext,
@@ -115,17 +131,11 @@ async function enterInto(
   // The page may change the field's type when it gets the focus.
   const reason = protectedFieldReason(await infoOf(connection, element));
   if (reason) fail(reason);
-  await withFocusIn(tab, [element.frame], async () => {
-    // The page may have moved the focus to another field or frame.
-    if (!(await onElement<boolean>(connection, element, "isFocused"))) {
-      assertTabUnchanged(tab);
-      fail("That field does not keep the focus. Nothing was typed.");
-    }
-    await onElement(connection, element, "awaitInput");
-    await announceAgent(tab.page, "writes");
-    if (!isCode || !(await onElement<boolean>(connection, element, "paste", text)))
-      await connection.send("Input.insertText", { text });
-  });
+  await onElement(connection, element, "awaitInput");
+  if (!(await insertText(connection, element, text, isCode))) {
+    assertTabUnchanged(tab);
+    fail("That field does not keep the focus. Nothing was typed.");
+  }
   let after = before;
   for (let waited = 0; waited < 400; waited += 50) {
     await pause(50);

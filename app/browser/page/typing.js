@@ -1,7 +1,8 @@
 // Page script in an isolated world: reports what the person types and selects in form fields, and restores it on request.
 (() => {
   const world = /** @type {any} */ (globalThis);
-  if (world.velmoPutBack) return;
+  // Velmo has connected to the page again. The lost connection may have left input blocked.
+  if (world.velmoPutBack) return world.velmoIgnore(null);
   /** Random id of this document. A reload creates a new one. */
   const name = crypto.getRandomValues(new Uint32Array(4)).join("-");
   const address = () => location.href.split("#")[0];
@@ -15,6 +16,24 @@
     if (here === "about:blank") here = address();
     return here;
   }
+  /** @type {Record<string, string[]>} */
+  const INPUT = {
+    mouse: ["pointerdown", "mousedown", "pointerup", "mouseup", "click", "dblclick"],
+    keys: ["keydown", "keypress", "keyup"],
+  };
+  /** The kind of input that this document ignores, because the agent's input is meant for another one. @type {string | null} */
+  let ignored = null;
+  function ignore(/** @type {Event} */ event) {
+    if (!event.isTrusted || !INPUT[ignored ?? ""]?.includes(event.type)) return;
+    // Tab moves the focus before the key is released.
+    world.velmoHasIgnored ||= event.type !== "keyup";
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+  world.velmoIgnore = (/** @type {string | null} */ kind) => {
+    ignored = kind;
+    if (kind) world.velmoHasIgnored = false;
+  };
   /** @typedef {{ id: number, at: number, field: any, place: string, about: object, old: string, words: string, byPerson: boolean }} Entry */
   /** Current input of the person, by field. @type {Map<any, Entry>} */
   const entries = new Map();
@@ -181,7 +200,8 @@
     return true;
   };
   function write(/** @type {any} */ event) {
-    if (!event.isTrusted) return;
+    // The agent's own event isn't trusted.
+    if (!event.isTrusted && event !== world.velmoTyping) return;
     const field = fieldOf(event);
     if (!isAgent) {
       deletesIn = /^(?:delete|history)/.test(event.inputType) ? field : null;
@@ -285,6 +305,8 @@
     if (places.has(field) ? places.get(field).rest === rest : isBegun) places.set(field, { rest, end });
   }
   function listen() {
+    // First, so that no script of the page sees ignored input.
+    for (const name of Object.values(INPUT).flat()) addEventListener(name, ignore, true);
     for (const name of ["keydown", "pointerdown"]) addEventListener(name, act, true);
     // Some editors handle paste themselves, without a `beforeinput` event.
     for (const name of ["beforeinput", "paste"]) addEventListener(name, write, true);

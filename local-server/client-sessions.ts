@@ -4,7 +4,7 @@ import { splitMessage } from "../app/common/message-parts.ts";
 import { createMessageQueue } from "./apps/revocable.ts";
 import { countJsonParts, EACH_PART, MAX_PARTS } from "./json-parts.ts";
 import { createJsonTransport } from "./json-transport.ts";
-import { addMemory, measureSocket, noteGrowth, takeTurn } from "./memory-quota.ts";
+import { addMemory, isLong, measureSocket, noteGrowth, takeNextTurn, takeTurn } from "./memory-quota.ts";
 import { measureMemory } from "./rpc-memory.ts";
 import type { WebSocket } from "./web-socket.ts";
 
@@ -22,14 +22,19 @@ export function serveClient(client: WebSocket, socket: Socket, group: string, ma
   const lane = createMessageQueue<Buffer>();
   const last = { received: 0, sent: 0 };
   let waiting = 0;
+  /** Length in bytes of the message that is being processed. */
+  let current = 0;
   async function receive() {
+    addMemory(client, -current);
+    current = 0;
     const data = await lane.receive();
+    current = data.length;
     while (client.readyState === client.OPEN && client.bufferedAmount > MAX_UNREAD)
       await new Promise((resolve) => setTimeout(resolve, 50));
     await takeTurn(client);
+    if (isLong(data)) await takeNextTurn(client);
     waiting -= data.length;
     if (client.isPaused && waiting <= MAX_WAITING) client.resume();
-    addMemory(client, -data.length);
     const text = data.toString();
     const parts = countJsonParts(text);
     if (parts > MAX_PARTS) client.terminate();
@@ -56,7 +61,7 @@ export function serveClient(client: WebSocket, socket: Socket, group: string, ma
     // The connection ends when the client's reply arrives.
     client.resume();
   }
-  const transport = createJsonTransport({ send, receive, abort }, options);
+  const transport = createJsonTransport({ send, receive, pause: () => takeNextTurn(client), abort }, options);
   new RpcSession(
     measureMemory(transport, last, (bytes) => addMemory(client, bytes)),
     main,

@@ -89,6 +89,22 @@ test("the server stays responsive, whatever a guest or an anonymous client sends
       expect(performance.now() - begun, name).toBeLessThan(10_000);
     }
   }
+
+  // Other clients' calls are answered between the steps of processing a long message.
+  const { socket, send } = await openRaw(server.url);
+  const answered: string[] = [];
+  const parse = JSON.parse;
+  vi.spyOn(JSON, "parse").mockImplementation((text, ...rest) => {
+    if (text.length > 1_000_000) void api.whoami().then(() => answered.push("another call"));
+    return parse(text, ...rest);
+  });
+  onTestFinished(() => void vi.restoreAllMocks());
+  socket.on("message", () => answered.push("the long message"));
+  send(["push", ["pipeline", 0, ["ping"], ["x".repeat(2_000_000)]]]);
+  send(["pull", 1]);
+  await vi.waitFor(() => expect(answered).toHaveLength(2), 200_000);
+  expect(answered).toEqual(["another call", "the long message"]);
+
   class Present extends Listener {
     override init(everyone?: unknown[]) {
       present.push(everyone?.length);

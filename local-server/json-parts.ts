@@ -2,7 +2,7 @@ import type { IncomingMessage } from "node:http";
 import { isRecord } from "../app/common/is-record.ts";
 import { readBody } from "../app/common/loopback-server.ts";
 import { ApiFailure } from "./api/api-failure.ts";
-import { addMemory, takeTurn } from "./memory-quota.ts";
+import { addMemory, isLong, takeNextTurn, takeTurn } from "./memory-quota.ts";
 
 /** Maximum strings, arrays and records in one JSON text. Parsing more would block the event loop for all other clients. */
 export const MAX_PARTS = 1_000_000;
@@ -14,12 +14,12 @@ export const EACH_PART = 100;
 const LONG = 16;
 const [QUOTE, BACKSLASH, LIST, RECORD, COMMA] = Buffer.from('"\\[{,');
 
-/** Counts the strings, arrays and records in a JSON text without parsing it. */
+/** Counts the strings, arrays and records in a JSON text without parsing it. Stops counting above `MAX_PARTS`. */
 export function countJsonParts(text: string): number {
   let parts = 0;
   let isText = false;
   let start = 0;
-  for (let at = 0; at < text.length; at++) {
+  for (let at = 0; at < text.length && parts <= MAX_PARTS; at++) {
     if (isText && at - start > LONG) {
       start = text.indexOf('"', at);
       if (start < 0) break;
@@ -40,6 +40,12 @@ export function countJsonParts(text: string): number {
   return parts;
 }
 
+/** Parses JSON from an untrusted source. Throws if the text is invalid or has too many parts. */
+export function parseUntrustedJson(text: string) {
+  if (countJsonParts(text) > MAX_PARTS) throw new Error("too many parts");
+  return JSON.parse(text);
+}
+
 /**
  * Reads the body of an HTTP request, which must be a JSON record. Requests take turns with the messages of RPC clients. Throws an `ApiFailure`
  * if the body is invalid or longer than `maxBytes`.
@@ -54,11 +60,14 @@ export async function readJsonBody(request: IncomingMessage, maxBytes: number): 
   const parts = countJsonParts(text);
   if (parts > MAX_PARTS) throw tooLarge;
   addMemory(request, parts * EACH_PART);
+  if (isLong(text)) await takeNextTurn(request);
+  let value: unknown;
   try {
-    const value = JSON.parse(text);
-    if (isRecord(value)) return value;
+    value = JSON.parse(text);
   } catch {
     // Throws below.
   }
+  if (isLong(text)) await takeNextTurn(request);
+  if (isRecord(value)) return value;
   throw new ApiFailure(400, "The request’s body is not a JSON object.");
 }

@@ -1,11 +1,18 @@
 import type { RpcSessionOptions } from "capnweb";
 import { rpcMessageProblem } from "../app/common/rpc-message-check.ts";
+import { isLong } from "./memory-quota.ts";
 import { PublicError } from "./public-error.ts";
 
-type TextChannel = { send: (text: string) => void; receive: () => Promise<string>; abort?: () => void };
+type TextChannel = {
+  send: (text: string) => void;
+  receive: () => Promise<string>;
+  /** Called between the steps of processing a long message. */
+  pause?: () => Promise<void>;
+  abort?: () => void;
+};
 
 /** RPC transport for messages of untrusted clients. An unsafe message ends the session. */
-export function createJsonTransport({ send, receive, abort }: TextChannel, { limits }: RpcSessionOptions = {}) {
+export function createJsonTransport({ send, receive, pause, abort }: TextChannel, { limits }: RpcSessionOptions = {}) {
   return {
     encodingLevel: "jsonCompatible" as const,
     send(message: unknown) {
@@ -17,9 +24,12 @@ export function createJsonTransport({ send, receive, abort }: TextChannel, { lim
       const text = await receive();
       if (text.length > (limits?.maxMessageSize ?? Number.POSITIVE_INFINITY))
         throw new PublicError("That is too much for one call.");
+      if (isLong(text)) await pause?.();
       const message: unknown = JSON.parse(text);
+      if (isLong(text)) await pause?.();
       const problem = rpcMessageProblem(message);
       if (problem) throw new PublicError(problem);
+      if (isLong(text)) await pause?.();
       return message;
     },
     abort,

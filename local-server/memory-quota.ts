@@ -1,5 +1,6 @@
 import { IncomingMessage, type ServerResponse } from "node:http";
 import type { Socket } from "node:net";
+import { setImmediate } from "node:timers/promises";
 import { getHeapStatistics } from "node:v8";
 import { createFairQueue } from "./fair-queue.ts";
 import type { WebSocket } from "./web-socket.ts";
@@ -69,6 +70,16 @@ export function joinAccount(client: Client, accountId: string) {
 
 /** Resolves when the client may process its next message. */
 export const takeTurn = (client: Client) => enqueue(clients.get(client)?.group ?? "", client);
+
+/** Whether a message takes a turn for each step of its processing. All steps together would block the event loop for too long. */
+export const isLong = ({ length }: string | Buffer) => length > LARGE;
+/** Resolves when the client may continue with the next step of a long message. */
+export async function takeNextTurn(client: Client) {
+  // The event loop reads the messages of other clients between two immediates. These messages come first.
+  await setImmediate();
+  await setImmediate();
+  await takeTurn(client);
+}
 
 /** Counts a WebSocket toward the memory quota until it closes. */
 export function measureSocket(client: WebSocket, socket: Socket, group: string) {

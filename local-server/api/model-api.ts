@@ -4,7 +4,7 @@ import { text } from "node:stream/consumers";
 import { isRecord } from "../../app/common/is-record.ts";
 import { sendJson } from "../../app/common/loopback-server.ts";
 import type { Model } from "../../server-api/index.ts";
-import { readJsonBody } from "../json-parts.ts";
+import { parseUntrustedJson, readJsonBody } from "../json-parts.ts";
 import { joinAccount, measureStream } from "../memory-quota.ts";
 import { type Ai, type Allowance, failureText } from "../models/ai.ts";
 import { events } from "../models/model-stream.ts";
@@ -137,7 +137,7 @@ function upstreamFailure(status: number, body: string): ApiFailure {
 
 function readCompletion(body: string): Completion {
   try {
-    const completion = JSON.parse(body) as Completion;
+    const completion = parseUntrustedJson(body) as Completion;
     if (completion.choices[0]!.message) return completion;
   } catch {
     // Throws below.

@@ -4,6 +4,7 @@ import { request as httpsRequest } from "node:https";
 import { pipeline, type Readable, Transform } from "node:stream";
 import { FORWARDED_REQUEST_FIELDS } from "../../app/common/model-request-fields.ts";
 import type { Model, ProviderIncident } from "../../server-api/index.ts";
+import { parseUntrustedJson } from "../json-parts.ts";
 import { publicOnly } from "../public-address.ts";
 import { PublicError } from "../public-error.ts";
 import type { Settings } from "../settings.ts";
@@ -262,7 +263,7 @@ async function send(
 export function failureText(status: number, body: string): string {
   if (status === 401 || status === 403) return `OpenRouter refused the saved key. Save another one from ${TEST_MENU}.`;
   try {
-    const { error, message } = JSON.parse(body);
+    const { error, message } = parseUntrustedJson(body);
     const text = typeof error === "string" ? error : (error?.message ?? message);
     if (typeof text === "string" && text.trim()) return text.trim().slice(0, 300);
   } catch {

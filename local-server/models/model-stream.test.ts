@@ -17,10 +17,11 @@ test("an error inside a stream is reported as such, though leaving the stream ab
 });
 
 test("an endless answer is stopped, and a truncated one is marked", async () => {
-  async function* endless() {
-    for (;;) yield said("and so on ".repeat(1_000));
+  async function* endless(piece: string) {
+    for (;;) yield piece;
   }
-  await expect(ask(Readable.from(endless()))).rejects.toThrow("didn’t stop writing");
+  for (const piece of [said("and so on ".repeat(1_000)), "a line without an end ".repeat(10_000)])
+    await expect(ask(Readable.from(endless(piece)))).rejects.toThrow("didn’t stop writing");
   expect(await ask(Readable.from([said("Half a"), said("", "length")]))).toMatchObject({ said: "Half a", isCutOff: true });
 });
 

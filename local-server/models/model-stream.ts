@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { text } from "node:stream/consumers";
 import { setTimeout as pause } from "node:timers/promises";
+import { parseUntrustedJson } from "../json-parts.ts";
 import { PublicError, UsageLimit } from "../public-error.ts";
 import { type Ai, type Completion, failureText } from "./ai.ts";
 
@@ -56,6 +57,9 @@ class ProviderBusy extends PublicError {
 const isBusy = (status: unknown) => Number(status) === 429 || Number(status) >= 500;
 /** Maximum length of an answer in characters, including reasoning and tool calls. Stops models that never end. */
 const LONGEST_ANSWER = 1_000_000;
+/** Maximum length of a line in the event stream, in characters. Each chunk searches an unfinished line again, which would block the event loop. */
+const MAX_LINE = 10 * LONGEST_ANSWER;
+const ENDLESS = "The model didn’t stop writing, so Velmo stopped it. Ask in other words, or choose another model.";
 /** Delays in seconds before each retry. */
 const RETRY_DELAYS = [2, 5, 10, 20, 40, 60];
 const LONGEST_PAUSE = 120;
@@ -129,8 +133,7 @@ async function readAnswer(response: Completion, listener: Partial<Listener>) {
     if (typeof usage?.cost === "number") cost = usage.cost;
     isCutOff ||= choices?.[0]?.finish_reason === "length";
     for (const piece of [content, thought, ...steps.map((call) => call.function?.arguments)]) length += piece?.length ?? 0;
-    if (length > LONGEST_ANSWER)
-      throw new PublicError("The model didn’t stop writing, so Velmo stopped it. Ask in other words, or choose another model.");
+    if (length > LONGEST_ANSWER) throw new PublicError(ENDLESS);
     if (thought) listener.reasoning?.(thought);
     if (content) {
       said += content;
@@ -159,10 +162,11 @@ export async function* events(response: Completion): AsyncGenerator<Chunk> {
   for await (const chunk of response.setEncoding("utf8")) {
     const lines = (rest + chunk).split(/\r?\n/);
     rest = lines.pop() ?? "";
+    if (rest.length > MAX_LINE) throw new PublicError(ENDLESS);
     for (const line of lines) {
       const data = line.startsWith("data:") ? line.slice(5).trim() : "";
       if (data === "[DONE]") return;
-      if (data) yield JSON.parse(data);
+      if (data) yield parseUntrustedJson(data);
     }
   }
 }

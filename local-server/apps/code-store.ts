@@ -297,12 +297,11 @@ export function createCodeStore(store: Store) {
         base,
       });
     },
-    /** Bytes of the chat's unsaved edits. */
-    draftBytes: (workspaceId: string, chatId: number): number =>
+    /** Bytes of the unsaved edits in all chats of the workspace. */
+    draftBytes: (workspaceId: string): number =>
       store.get<{ bytes: number | null }>(
-        "select sum(length(content)) as bytes from code_drafts where workspace_id = ? and chat_id = ?",
+        "select sum(length(content)) as bytes from code_drafts where workspace_id = ?",
         workspaceId,
-        chatId,
       )!.bytes ?? 0,
     /** Deletes the chat's unsaved edits. Returns whether there were any. */
     dropDraft: (workspaceId: string, chatId: number): boolean =>

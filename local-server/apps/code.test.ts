@@ -724,7 +724,7 @@ test("only text can become a file", async () => {
   await write(workspace, id, { "client.js": "two" });
 });
 
-test("a chat's unsaved edits are limited, including deleted text and edits whose base is missing", async () => {
+test("the unsaved edits of all chats are limited, including deleted text, edits whose base is missing and code of deleted chats", async () => {
   const { workspace } = await begin();
   const id = await workspace.createBrimlo("Notes").getId();
   await write(workspace, id, { "notes.txt": "one\n" });
@@ -747,5 +747,31 @@ test("a chat's unsaved edits are limited, including deleted text and edits whose
     await workspace.updateCode(typed(12_000_000), chat);
     await sendAll();
   }
-  await expect(workspace.updateCode(typed(12_000_000), chat)).rejects.toThrow("too many unsaved edits");
+  /** Writes a new file in a chat. */
+  function create(chatId: number, name: string, length = 15_000_000) {
+    const code = new Y.Doc();
+    code.getMap(String(id)).set(name, new Y.Text("x".repeat(length)));
+    return workspace.updateCode(Y.encodeStateAsUpdate(code), chatId);
+  }
+  const [second, third] = [await workspace.newChat("Second", null), await workspace.newChat("Third", null)];
+  for (const full of [chat, second]) await expect(create(full, "a.txt")).rejects.toThrow("too many unsaved edits");
+
+  // Each page that opens the workspace gets all unsaved edits.
+  let received = 0;
+  class Page extends RpcTarget {
+    metadata() {}
+    streamGeneration() {}
+    draftUpdate(_chat: number, _time: Date, _author: unknown, { length }: Uint8Array) {
+      received += length;
+    }
+  }
+  await workspace.deleteChat(chat, { acceptLoss: true });
+  for (const name of ["a.txt", "b.txt"]) await create(second, name);
+  await workspace.deleteChat(second, { acceptLoss: true });
+  for (const name of ["a.txt", "b.txt"]) await create(third, name);
+  await create(second, "c.txt", 1);
+  await workspace.subscribeToChat(new Page() as never);
+  // This response arrives after them.
+  await workspace.getMetadata();
+  expect(Math.round(received / 15_000_000)).toBe(2);
 });

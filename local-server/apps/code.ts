@@ -43,7 +43,10 @@ export type Code = ReturnType<typeof createCode>;
 const MAX_KEPT = 2 * MAX_CODE_LENGTH;
 /** Maximum bytes of edits that wait for others, which Yjs merges again with each edit. */
 const MAX_PENDING_BYTES = 1024 * 1024;
-/** Maximum bytes of the unsaved edits in a chat, including deleted text. Pages load all of them. */
+/**
+ * Maximum bytes of the unsaved edits in all chats of a workspace, including deleted text. Each page that opens the workspace gets all of
+ * them at once. If they filled the memory quota, the server would disconnect it.
+ */
 const MAX_UNSAVED_BYTES = 40 * 1024 * 1024;
 /** Maximum bytes of one update to a page. Larger code is sent in steps. */
 const MAX_TOLD_BYTES = 64 * 1024 * 1024;
@@ -280,8 +283,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
       const { pendingStructs } = document.store;
       if ((pendingStructs?.update.length ?? 0) > MAX_PENDING_BYTES)
         throw new PublicError("This change is based on code that was discarded.");
-      if (codeStore.draftBytes(workspaceId, chatId) + written.length > MAX_UNSAVED_BYTES)
-        throw new PublicError("This chat has too many unsaved edits. Accept or discard them first.");
+      if (codeStore.draftBytes(workspaceId) + written.length > MAX_UNSAVED_BYTES)
+        throw new PublicError("The chats of this workspace have too many unsaved edits. Accept or discard some of them first.");
       const earlier = () => {
         const drafts = codeStore.drafts(workspaceId, chatId).slice(0, -1);
         return [codeStore.steps(workspaceId, 0), codeStore.proposals(workspaceId, chatId), drafts]
@@ -480,6 +483,8 @@ export function createCode(store: Store, codeStore: CodeStore, brimlos: Brimlos,
         const heir = chats.create(workspaceId, title.startsWith(UNSAVED) ? title : `${UNSAVED} “${title}”`, null);
         chats.inherit(workspaceId, chatId, heir);
         if (deleted.unsaved) chats.draft(workspaceId, heir, author, deleted.unsaved.update, deleted.unsaved.base);
+        // Pages load proposed changes only with their chat.
+        if (codeStore.draftBytes(workspaceId) > MAX_UNSAVED_BYTES) finalizeDraft(workspaceId, heir);
         chats.changed(workspaceId, heir);
         return heir;
       });

@@ -210,6 +210,7 @@ test("a label such as “Yes” agrees to what the page says around it", async (
       <p>You pay in the next step.</p><button>Continue</button></form>`,
     "Accept all": "<h1>Checkout</h1><div><p>We use cookies to send you offers.</p><button>Accept all</button></div>",
     OK: `<h1>Checkout</h1><h2>Shipping address</h2><p>Ada, 1 Main Street</p><label><input type="checkbox"> Buy a gift card</label><button>OK</button>`,
+    "How do I delete my account?": `<h3><button aria-expanded="false">How do I delete my account?</button></h3>`,
     Germany: `<div role="dialog"><h2>Where do we send your order?</h2><button>Germany</button><button>France</button></div>`,
   };
   person.servesPages = false;

@@ -298,6 +298,7 @@ test("commands for a terminal and shortcuts need the person's approval, except i
     <div style="position: relative"><input id="town"><label for="town" style="position: absolute; left: 0; width: 300px; height: 30px">Town</label></div>
     <div style="position: relative"><textarea aria-label="Formula"></textarea><pre style="position: absolute; inset: 0; margin: 0; pointer-events: none">1 + 2</pre></div>
     <div style="height: 200px; overflow: auto"><input aria-label="First"><input aria-label="Last" style="display: block; margin-top: 3000px"></div>
+    <div style="position: relative"><input aria-label="Street"><ul style="position: absolute; inset: 0; margin: 0"><li>Main Street</ul></div>
     <div id="notice" style="position: fixed; inset: 0">We use cookies</div>`);
   person.servesPages = false;
   expect(await type("Terminal input", "rm -r *\n")).toMatch(/^FAILED The user did not allow typing into “Terminal input”/);
@@ -307,8 +308,8 @@ test("commands for a terminal and shortcuts need the person's approval, except i
     expect(await type(`${kind} prompt`, "rm -r *"), kind).toMatch(/^FAILED The user did not allow typing into/);
     expect(asked()).toHaveLength(1);
   }
-  // Fields are free if they only have to be scrolled into view, or are below a label, a coloured copy of their text or a cookie notice.
-  for (const field of ["Last", "First", "Town", "Formula"]) expect(await type(field, "Ada"), field).toMatch(/^Typed/);
+  // Fields are free if they only have to be scrolled into view, or are below a label, a coloured copy of their text, a menu or a cookie notice.
+  for (const field of ["Last", "First", "Town", "Formula", "Street"]) expect(await type(field, "Ada"), field).toMatch(/^Typed/);
   await read("notice.remove()");
   const [terminal, cell, name, next] = [await find("Terminal input"), await find("Cell"), await find("Name"), await find("Next")];
   for (const [ref, key] of [

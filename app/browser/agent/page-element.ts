@@ -31,7 +31,7 @@ export type ElementInfo = FieldInfo &
     /** Whether these buttons submit a form. */
     submits: boolean;
     /** Whether it is a text field without a form or suggestions, where Enter most likely sends a message. */
-    isLoose: boolean;
+    isOutsideForm: boolean;
     /** Label of the list entry that Enter picks while the field keeps the focus (`aria-activedescendant`). */
     option: string;
     /** Whether a filled message field is in the same form or nearby, which a click may send. */

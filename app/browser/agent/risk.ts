@@ -218,13 +218,14 @@ function givesAccess(line: string, about: ElementContext): boolean {
  */
 function riskOfAnswer(labels: string[], about: ElementContext): Risk["category"] | null {
   const { heading = "", question = "", beside = "", isInDialog, isDecision, isSignIn, language } = about;
-  if (isPrivacyNotice(about)) return null;
+  const isNotice = isPrivacyNotice(about);
+  if (isInDialog && isNotice) return null;
   const clauses = labels.flatMap((label) => (isHarmless(label) || SEARCHES.test(label) ? [] : label.trim().split(AND)));
   const others = clauses.filter((clause) => /\p{L}/u.test(clause) && !isHarmless(clause) && !LOOKS.test(clause));
   const agrees = others.every((clause) => AGREES.test(clause));
   if (isDecision && !others.every((clause) => AGREES.test(clause) || SETTLES.test(clause)))
     return labels.every(isCountry) ? null : "unknown";
-  // "Next" usually leads to another page or step, whatever is written there. Only a short text that it deletes something counts.
+  // "Next" usually leads to another page or step, whatever is written there. Only a short text counts, and only if it announces a deletion.
   const isNext = labels.length > 0 && !others.length;
   if (isNext && !(labels.some((label) => AGREES.test(label)) && question.length < 200)) return null;
   // Next to page numbers, "Weiter" leads to the next page.
@@ -234,7 +235,7 @@ function riskOfAnswer(labels: string[], about: ElementContext): Risk["category"]
   const told = isInDialog && (agrees || isDecision) ? `${heading} · ${question}` : agrees && labels.length > 0 ? question : asked;
   const risk = riskOf(told, { language })?.category;
   // "We'll send you a link" is harmless where the person signs in.
-  if (risk && (!(isSignIn || isNext) || risk === "delete")) return risk;
+  if (risk && (!(isSignIn || isNext || isNotice) || risk === "delete")) return risk;
   return riskOf(isDecision && !isNext ? heading : "", { language, isRow: true })?.category ?? null;
 }
 

@@ -65,7 +65,7 @@ function riskOfEnter(tab: ActionContext, { element, info, words }: NonNullable<F
     // A message may be sent whatever the buttons in its form are for.
     const sends = { category: "publish or send", key, name } as const;
     if ((!info.submits || !isTrusted) && (info.manyLines || isForMessages(info.label))) return sends;
-    return riskOfButtons() ?? (info.isLoose && !isTrusted && ![info.label, ...buttons].some(isForUse) ? sends : null);
+    return riskOfButtons() ?? (info.isOutsideForm && !isTrusted && ![info.label, ...buttons].some(isForUse) ? sends : null);
   };
   return ofPage() ?? (owner.isLocalTool ? { category: "run code", key, name } : null);
 }

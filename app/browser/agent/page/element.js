@@ -83,18 +83,17 @@
     return spare ?? { error: isSeen ? "covered" : "hidden" };
   }
   const toMiddle = () => element.scrollIntoView({ block: "center", inline: "center", behavior: "instant" });
-  /** Whether a part of the page lies above the element only for a while, such as a dialog or a cookie notice. */
-  const isLayer = (/** @type {any} */ part) =>
-    withAncestors(part).some((one) => getComputedStyle(one).position === "fixed" && !around.includes(one));
   /**
    * Whether text goes to a field that can't be seen: it is transparent, or no click reaches it, even after scrolling. Terminals have such
    * fields, and run what is typed into them.
    */
   function isHiddenField() {
     const opacity = [element, ...around].reduce((product, part) => product * Number(getComputedStyle(part).opacity), 1);
-    if (editor || opacity < 0.1) return true;
+    if (editor || opacity < 0.1 || (element.matches("textarea") && isNarrow(element))) return true;
+    // Menus, dialogs and cookie notices cover a field only for a while, but a canvas may show a terminal.
     const isMissed = () =>
-      "error" in point((x, y) => root.elementsFromPoint(x, y).find((/** @type {any} */ part) => isOwn(part) || !isLayer(part)));
+      "error" in
+      point((x, y) => root.elementsFromPoint(x, y).find((/** @type {any} */ part) => isOwn(part) || part.matches("canvas")));
     if (!isMissed()) return false;
     const scrolled = around.map((part) => ({ part, left: part.scrollLeft, top: part.scrollTop }));
     toMiddle();
@@ -217,9 +216,8 @@
   /** What a part of the page says about the element: its visible text without such parts and unticked choices. @returns {string} */
   function statementOf(/** @type {any} */ part) {
     if (part.nodeType !== 1) return part.nodeType === 3 ? part.nodeValue : "";
-    const { display, position } = getComputedStyle(part);
-    const isApart = () => position === "fixed" || part.matches(APART) || part.control?.matches(UNTICKED);
-    if ((display !== "contents" && !part.checkVisibility()) || (!around.includes(part) && isApart())) return "";
+    if (!part.checkVisibility() && getComputedStyle(part).display !== "contents") return "";
+    if (!around.includes(part) && (part.matches(APART) || part.control?.matches(UNTICKED))) return "";
     const within = part.assignedNodes?.({ flatten: true }) ?? (part.shadowRoot ?? part).childNodes;
     return [part.alt, ...[...within].map(statementOf)].join(" ").slice(-2_000);
   }
@@ -243,9 +241,10 @@
     }
     return { question: "", isSignIn };
   }
+  const OPENS = "[aria-haspopup], [aria-expanded]";
   /** Whether the element submits a form or is in a dialog, except controls that only open, switch or pick something there. */
   const completes = () =>
-    !element.matches("[aria-haspopup], [aria-expanded]") &&
+    !element.matches(OPENS) &&
     !element.closest("[role=tab], [role=option], [role=gridcell], [role=grid] td, summary") &&
     ((element.form && (isEditable() || /^(submit|image)$/.test(element.type))) || around.some((part) => part.matches(DIALOG)));
   /** Returns the texts and buttons around the element, which say what a label such as "Allow" means. See `Surroundings` in `risk.ts`. */
@@ -320,9 +319,10 @@
     !element.matches("[download], [data-method], [data-turbo-method]") &&
     /^https?:$/.test(element.protocol) &&
     element.href.split("#")[0] !== location.href.split("#")[0];
-  /** Whether the element is an ordinary link, not one that a script uses as a button. */
+  /** Whether the element only leads on: an ordinary link, not one that a script uses as a button, or a control that opens something. */
   const isPlainLink = () =>
-    (leadsAway() || /^#!?\/./.test(element.hash)) && !element.matches("[onclick], [role]:not([role=link])");
+    element.matches(OPENS) ||
+    ((leadsAway() || /^#!?\/./.test(element.hash)) && !element.matches("[onclick], [role]:not([role=link])"));
   /** Whether the element takes text. Buttons inside an editable area are still buttons. */
   const isEditable = (/** @type {any} */ part = element) =>
     (part.isContentEditable && !part.matches(BUTTON)) ||
@@ -434,7 +434,7 @@
         isHidden: isEditable() && isHiddenField(),
         isSearch: isSearchField(),
         submits: submits.length > 0,
-        isLoose: !form && element.type === "text" && !element.matches("[role=combobox], [list]"),
+        isOutsideForm: !form && element.type === "text" && !element.matches("[role=combobox], [list]"),
         buttons: buttons.map(elementLabel),
         option: option ? elementLabel(option) : "",
         isByLetter: isByLetter(),

@@ -163,8 +163,11 @@ test("a signed-in client that doesn't read its responses fills no memory, and ge
 test("clients that fill the server's memory are disconnected, and nobody else", async () => {
   // A model that sends nothing, or a response that never ends.
   let isTalking = false;
+  let running = 0;
   const model = createServer((request, response) => {
+    running++;
     request.resume();
+    response.once("close", () => running--);
     const talk = () => void (response.write("x".repeat(1_000_000)) ? setImmediate(talk) : response.once("drain", talk));
     if (isTalking) talk();
   });
@@ -207,13 +210,12 @@ test("clients that fill the server's memory are disconnected, and nobody else", 
   const { secret } = await guest.createApiKey("Program");
   const { host, port } = new URL(server.url);
   const chunk = (text: string) => `${text.length.toString(16)}\r\n${text}\r\n`;
-  async function post(body: string) {
+  const head = `POST /api/v1/chat/completions HTTP/1.1\r\nhost: ${host}\r\nx-api-key: ${secret}\r\ntransfer-encoding: chunked\r\n\r\n`;
+  /** Sends requests with these bodies on one connection, without waiting for responses. */
+  async function post(...bodies: string[]) {
     const socket = connect(Number(port), "127.0.0.1").on("error", () => {});
     onTestFinished(() => void socket.destroy());
-    socket.write(
-      `POST /api/v1/chat/completions HTTP/1.1\r\nhost: ${host}\r\nx-api-key: ${secret}\r\ntransfer-encoding: chunked\r\n\r\n`,
-    );
-    socket.write(body);
+    for (const body of bodies) socket.write(head + body);
     return socket;
   }
   async function sendMessage(path: string) {
@@ -226,7 +228,8 @@ test("clients that fill the server's memory are disconnected, and nobody else", 
     "messages to a page that reads none": () => sendMessage("/coworkers/events"),
     "requests that never end": () => post(chunk("x".repeat(48_000_000))),
     "requests in tiny chunks": () => post(chunk("x").repeat(80_000)),
-    "requests that wait for a model": () => post(chunk(`{"messages":[${"[],".repeat(490_000)}[]]}`) + chunk("")),
+    "requests that wait for a model": () =>
+      post(...Array(2).fill(chunk(`{"messages":[${"[],".repeat(490_000)}[]]}`) + chunk(""))),
     "requests whose response never ends": () => {
       isTalking = true;
       return post(chunk('{"messages":[[]]}') + chunk(""));
@@ -244,6 +247,7 @@ test("clients that fill the server's memory are disconnected, and nobody else", 
       else socket.destroy();
     }
   }
+  await vi.waitFor(() => expect(running, "requests of disconnected clients").toBe(0), 200_000);
   // Both would fail if their connections had been closed.
   await api.whoami();
   await guest.whoami();

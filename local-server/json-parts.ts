@@ -48,26 +48,30 @@ export function parseUntrustedJson(text: string) {
 
 /**
  * Reads the body of an HTTP request, which must be a JSON record. Requests take turns with the messages of RPC clients. Throws an `ApiFailure`
- * if the body is invalid or longer than `maxBytes`.
+ * if the body is invalid or longer than `maxBytes`, or if the client has disconnected.
  */
 export async function readJsonBody(request: IncomingMessage, maxBytes: number): Promise<Record<string, unknown>> {
   const tooLarge = new ApiFailure(413, "The request is too large.");
+  async function wait(turn: (client: IncomingMessage) => Promise<void>) {
+    await turn(request);
+    // Nobody reads this error.
+    if (request.socket.destroyed) throw new ApiFailure(400, "The client has disconnected.");
+  }
   const body = await readBody(request, maxBytes);
-  await takeTurn(request);
-  // Also if the client has disconnected meanwhile: nobody reads the error.
-  if (!body || request.socket.destroyed) throw tooLarge;
+  if (!body) throw tooLarge;
+  await wait(takeTurn);
   const text = body.toString();
   const parts = countJsonParts(text);
   if (parts > MAX_PARTS) throw tooLarge;
   addMemory(request, parts * EACH_PART);
-  if (isLong(text)) await takeNextTurn(request);
+  if (isLong(text)) await wait(takeNextTurn);
   let value: unknown;
   try {
     value = JSON.parse(text);
   } catch {
     // Throws below.
   }
-  if (isLong(text)) await takeNextTurn(request);
+  if (isLong(text)) await wait(takeNextTurn);
   if (isRecord(value)) return value;
   throw new ApiFailure(400, "The request’s body is not a JSON object.");
 }

@@ -104,13 +104,20 @@ export class MeasuredRequest extends IncomingMessage {
   }
 }
 export function measureRequest(request: IncomingMessage, response: ServerResponse) {
+  const { socket } = request;
+  // If a client that sent several requests at once (HTTP pipelining) disconnects, Node.js closes only the first response.
+  const close = () => void (response.closed || response.emit("close"));
+  socket.setMaxListeners(0).once("close", close);
   clients.set(request, {
     group: "anonymous requests",
     held: 0,
     buffered: () => response.writableLength,
-    disconnect: () => request.socket.destroy(),
+    disconnect: () => socket.destroy(),
   });
-  response.once("close", () => clients.delete(request));
+  response.once("close", () => {
+    clients.delete(request);
+    socket.off("close", close);
+  });
 }
 
 /** Passes on a stream that is collected for the response to a request. It counts toward the memory quota as well. */

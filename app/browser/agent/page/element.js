@@ -514,7 +514,6 @@
       focusable().focus();
       return isFocused();
     },
-    isFocused,
     /**
      * Whether the agent placed the caret at a specific position in this field. A click into the middle of a text only focuses the field.
      */
@@ -554,14 +553,6 @@
     },
     value: () => (editor ? textOf(editor) : valueNow()),
     isCodeEditor: () => editor !== null,
-    /** Pastes text: code editors would auto-indent typed text. Returns false if the page doesn't handle the event. */
-    paste(text) {
-      const clipboardData = new DataTransfer();
-      clipboardData.setData("text/plain", text);
-      return !element.dispatchEvent(
-        new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true, composed: true }),
-      );
-    },
     /** Records the field's value at its next input event, before the page changes or clears it. */
     awaitInput() {
       const world = /** @type {any} */ (globalThis);

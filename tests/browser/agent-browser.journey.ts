@@ -301,6 +301,9 @@ test("a page under another name of this computer opens in a tab with the proxy, 
 
 test("buttons that delete, buy or send need the person's approval, whatever they look like", async () => {
   const { click, read, find } = await open(`<html lang="en"><body><script>log = []</script>
+    <div role="row" aria-label="Invoice" style="width: 300px; text-align: center" id="row"><svg role="img" width="16" height="16" id="bin"></svg></div>
+    <script>bin.addEventListener("click", () => log.push("bin")); row.addEventListener("click", () => log.push("row"))</script>
+    <style>.icon::before { content: "\\f0c9" }</style><button class="icon" aria-label="Menu" onclick="log.push('menu')"></button>
     <button onclick="log.push('items')">Deleted items</button>
     <button onclick="log.push('account')" title="Ctrl+D"><img alt="Delete account" width=20 height=20></button>
     <button onclick="log.push('buy')">${"Nice tea from the hills. ".repeat(8)}Buy now</button>
@@ -321,7 +324,8 @@ test("buttons that delete, buy or send need the person's approval, whatever they
     <ul><li style="cursor: pointer">Eva: I'll send it<li style="cursor: pointer">Delete it</ul> <a href="#/mails/4">Fix: remove old logo</a>
     <div role="row" style="cursor: pointer"><span>Bob</span> <span>Please send money</span></div>
     <div style="cursor: pointer"><span>Ben</span> <span>Lunch tomorrow?</span> <span>Could you send your address</span></div> <a href="/orders">Order history</a>`);
-  expect(await click("Deleted items")).toMatch(/^Clicked ref_\d+ \("Deleted items"\)\. Page now: /);
+  for (const label of ["Invoice", "Menu", "Deleted items"])
+    expect(await click(label)).toMatch(new RegExp(`^Clicked ref_\\d+ \\("${label}"\\)\\. Page now: `));
   expect(asked()).toEqual([]);
   for (const words of ["Delete account", "Buy now", "Zahlungspflichtig", "Dalej"]) {
     expect(await click(words)).toMatch(/^FAILED The user did not allow clicking/);
@@ -329,6 +333,7 @@ test("buttons that delete, buy or send need the person's approval, whatever they
   }
   for (const [query, name] of [
     ["link", "(no name)"],
+    ["image", "(no name)"],
     ["button Delete page", "Delete page"],
   ] as const) {
     expect(await click(query)).toMatch(/^FAILED The user did not allow/);
@@ -360,14 +365,14 @@ test("buttons that delete, buy or send need the person's approval, whatever they
   );
   expect(await call("key", { key: "Control+Enter" })).toMatch(/^FAILED The user did not allow/);
   expect(asked()).toHaveLength(2);
-  expect(await read("log")).toEqual(["items"]);
+  expect(await read("log")).toEqual(["row", "menu", "items"]);
 
   person.agrees = true;
   expect(await click("Delete account")).toMatch(/^Clicked .* see what comes of it before you do it again/);
   expect(asked()).toHaveLength(1);
   // Clicking the row must not click the button in its middle.
   await click("Mail from Ada");
-  expect(await read("log")).toEqual(["items", "account", "mail"]);
+  expect(await read("log")).toEqual(["row", "menu", "items", "account", "mail"]);
   person.agrees = false;
   asked();
   expect(await click("I would like to buy it")).toMatch(/^FAILED The user did not allow/);

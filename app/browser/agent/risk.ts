@@ -242,10 +242,10 @@ function riskOfAnswer(labels: string[], about: ElementContext): Risk["category"]
 /** Returns the risk of a button, or null. Buttons in unsupported languages have the category "unknown". */
 export function riskOf(words: string, about: ElementContext = {}): Risk | null {
   const { language = "", isButton, isIcon, isLink, isRow, isOption, isByLetter, isLocalTool } = about;
-  // Remove soft hyphens and other invisible characters.
+  // Remove soft hyphens and other invisible characters, and the private characters of icon fonts.
   const whole = words
     .normalize()
-    .replace(/\p{Cf}/gu, "")
+    .replace(/[\p{Cf}\p{Co}]/gu, "")
     .replace(/\s+/g, " ")
     .trim();
   // Labels that only lead to a later step need no confirmation: the later step does.

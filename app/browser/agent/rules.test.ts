@@ -266,6 +266,7 @@ test.each([
   ["×", undefined],
   ["", "unknown"],
   ["🗑️", "delete"],
+  ["\uf1f8", "unknown"],
   ["Empty trash", "delete"],
   ["Papierkorb leeren", "delete"],
   ["Cancel subscription", "delete"],

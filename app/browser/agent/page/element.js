@@ -1,7 +1,7 @@
-// Page script in an isolated world: runs one of the `actions` below on an element. `this` may also be a text node, which stands for its
-// parent element.
+// Page script in an isolated world: runs one of the `actions` below on an element. `this` may also be a text node or a pseudo-element, such
+// as an icon of an icon font, which stand for their parent element.
 /** @this {any} */ (function (/** @type {string} */ action, /** @type {any[]} */ ...args) {
-  const node = this;
+  const node = this.nodeType ? this : this.element;
   // biome-ignore lint/performance/useDomNodeTextContent: only this is the text as it is seen
   const textOf = (/** @type {any} */ part) => part?.innerText ?? part?.textContent ?? "";
   const element = node.nodeType === 3 ? (node.parentElement ?? node.getRootNode().host) : node;
@@ -17,10 +17,17 @@
   /** The element and its ancestors. @returns {any[]} */
   const withAncestors = (/** @type {any} */ part) => (part ? [part, ...withAncestors(parentOf(part))] : []);
   const around = withAncestors(parentOf(element));
-  /** Returns the button, link or field that a click on this element activates, or null. A click on a label clicks its control. */
+  /** Whether nothing is written on a small part of the page. A script may have made it a button, such as a trash icon in a table. */
+  const isIcon = (/** @type {any} */ part) =>
+    part.matches(`a, [onclick]:not(input), :not(${ACTIONABLE}, label *)`) &&
+    part.getBoundingClientRect().width <= 48 &&
+    (part.localName === "svg" || !textOf(part).trim());
+  /** Returns the button, link, field or icon that a click on this element activates, or null. A click on a label clicks its control. */
   function actionableOf(/** @type {any} */ part) {
     const found = withAncestors(part).find((at) => at.matches(ACTIONABLE) || at.control?.matches(BUTTON));
-    return (found?.matches(ACTIONABLE) ? found : found?.control) ?? null;
+    if (found) return found.matches(ACTIONABLE) ? found : found.control;
+    const image = part.ownerSVGElement ?? part;
+    return isIcon(image) ? image : null;
   }
   const deepest = (/** @type {any} */ found, /** @type {number} */ x, /** @type {number} */ y) => {
     for (let inner = found; inner?.shadowRoot; ) {
@@ -462,8 +469,7 @@
     words: (name) => ({
       words: elementLabel(element).slice(0, 5000),
       isButton: isButton(),
-      // A link with an image wider than 48 px shows where it leads.
-      isIcon: element.matches("a, [onclick]:not(input)") && boxes().every((/** @type {DOMRect} */ { width }) => width <= 48),
+      isIcon: isIcon(element),
       isLink: isPlainLink(),
       isRow: isRow(),
       isChoice: (element.control ?? element).matches(CHOICE),

@@ -4,7 +4,7 @@ import { request } from "node:http";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import Database from "libsql";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { StartedCheckout } from "../../server-api/index.ts";
 import { startModel } from "../../tests/model-server.ts";
 import { serve } from "../testing.ts";
@@ -64,6 +64,21 @@ test("model calls use the day's tokens, then bought ones, and fail without token
   // The other 180 tokens are enough for two calls, also if all calls begin at once.
   const rest = await Promise.all([ask(true), ask(true), ask(true)]);
   expect(rest.map(([status]) => status).sort()).toEqual([200, 200, 402]);
+
+  // While a running call may need all tokens that are left, the next call waits, but no longer than until more are bought.
+  await pay(await api.createTopUpSession());
+  model.reset();
+  let finish = () => {};
+  model.say({ until: new Promise<void>((resolve) => (finish = resolve)) });
+  const running = ask(true);
+  await vi.waitFor(() => expect(model.requests).toHaveLength(1), 10_000);
+  const waiting = ask(true);
+  server.set({ ...SETTINGS, topUp: { credits: 100_000, pricePaise: 29_900 } });
+  await pay(await api.createTopUpSession());
+  expect((await waiting)[0]).toBe(200);
+  finish();
+  expect((await running)[0]).toBe(200);
+
   server.set({ ...SETTINGS, hostedAiLimitsEnabled: false });
   expect(await api.getCloudflareUsage()).toMatchObject({ unlimited: true });
 });

@@ -1,7 +1,7 @@
-import { EventEmitter, once } from "node:events";
 import { request as httpRequest, type IncomingMessage } from "node:http";
 import { request as httpsRequest } from "node:https";
 import { pipeline, type Readable, Transform } from "node:stream";
+import { setTimeout as pause } from "node:timers/promises";
 import { FORWARDED_REQUEST_FIELDS } from "../../app/common/model-request-fields.ts";
 import type { Model, ProviderIncident } from "../../server-api/index.ts";
 import { parseUntrustedJson } from "../json-parts.ts";
@@ -49,6 +49,8 @@ const CHARACTERS_PER_TOKEN = 4;
 const TOKENS_PER_FILE = 1_500;
 /** Typical speed of a model. Hidden reasoning can only be estimated by its duration. */
 const TOKENS_PER_SECOND = 100;
+/** Time in ms between two checks whether a waiting call may begin. */
+const POLL_INTERVAL = 200;
 /** Fields of a message that contain an image or another file, or its URL. */
 const FILE_FIELDS = ["url", "image_url", "file_data", "data"];
 /** Estimated number of tokens of a request. */
@@ -134,8 +136,6 @@ export function createAi(options: {
   const incidents: ProviderIncident[] = [];
   /** Tokens reserved for running calls, by balance. Prevents parallel calls from all using the same last tokens. */
   const setAside = new Map<string, number>();
-  /** Emits the id of a balance when one of its calls has ended. */
-  const ended = new EventEmitter().setMaxListeners(0);
   /**
    * Reserves tokens for a call, and resolves with the function that ends the reservation and charges the used tokens. Waits while running
    * calls may need all tokens that are left. Throws if none are left.
@@ -148,7 +148,8 @@ export function createAi(options: {
         pays.mayAsk(accountId, others);
       } catch {
         pays.mayAsk(accountId, 0);
-        await once(ended, purse, { signal });
+        // Poll, because calls that end, bought tokens and a new day all change what is left.
+        await pause(POLL_INTERVAL, undefined, { signal });
         continue;
       }
       setAside.set(purse, others + tokens);
@@ -157,7 +158,6 @@ export function createAi(options: {
         if (rest) setAside.set(purse, rest);
         else setAside.delete(purse);
         if (used) pays.spend(accountId, used, purse);
-        ended.emit(purse);
       };
     }
   }
@@ -199,7 +199,8 @@ export function createAi(options: {
       const body = withoutExtras(asked);
       const question = estimate(body);
       const charge = await reserve(accountId, question + TOKENS_PER_ANSWER, pays, signal);
-      const start = performance.now();
+      // When the model began to work. A streamed response begins at that time, other responses only after the model has finished.
+      let start = asked.stream ? Number.POSITIVE_INFINITY : performance.now();
       const estimateNow = (pieces = 0) =>
         question + Math.max(pieces, Math.ceil(((performance.now() - start) / 1_000) * TOKENS_PER_SECOND));
       // The provider also charges for calls whose client disconnects before the answer begins.
@@ -211,6 +212,7 @@ export function createAi(options: {
         settle(0);
         throw error;
       });
+      start = Math.min(start, performance.now());
       const { statusCode: upstreamStatus = 502 } = answer;
       const kind = incidentOf(upstreamStatus);
       if (kind) incidents.push({ at: Date.now(), kind, source: name, upstreamStatus });

@@ -32,11 +32,22 @@ test("answers are streamed; when the client disconnects, the model stops and its
   const catalog = (await (await call("v1/models")).json()) as { data: object[] };
   expect(catalog.data[0]).toEqual({ id: "velmo/pro", name: "Velmo Pro" });
 
-  model.say(async () => {
-    // The model's hidden reasoning.
-    await pause(1_000);
-    return { text: ["Once ", "upon"], until: new Promise(() => {}) };
-  });
+  // A person who stops before the model responds pays for the question, not for the time.
+  model.say(() => new Promise(() => {}));
+  const stopped = new AbortController();
+  const hi = { model: "velmo/pro", messages: [{ role: "user", content: "Hi" }], stream: true };
+  const unanswered = call("v1/chat/completions", hi, { signal: stopped.signal }).catch(() => {});
+  await vi.waitFor(() => expect(model.requests).toHaveLength(1), 10_000);
+  await pause(1_000);
+  stopped.abort();
+  await unanswered;
+  const used = () => vi.waitFor(async () => (await api.getCloudflareUsage()).monthlyUsed || Promise.reject(), 10_000);
+  expect(await used()).toBeLessThan(100);
+  model.reset();
+
+  // Hidden reasoning takes a second after the response has begun.
+  const calls = [{ name: "upon", args: {} }];
+  model.say({ text: "Once", until: pause(1_000), calls, callsUntil: new Promise(() => {}) });
   const leaving = new AbortController();
   const image = { type: "image_url", image_url: { url: "https://example.com/dragon.png" } };
   const messages = [{ role: "user", content: [{ type: "text", text: "A story about this" }, image] }];

@@ -32,6 +32,8 @@ export type DomainPurchase = {
   /** The published site that uses or will use this domain. */
   siteSlug?: string;
   attached: boolean;
+  /** Whether the account can renew the domain. Somebody else may have bought it after the registration ended. */
+  canRenew?: boolean;
   /** Why the registration failed. */
   problem?: string;
 };

@@ -78,7 +78,8 @@ test("a domain belongs to the account that pays first, and leads to its site", a
   await market.publishSite("market");
   const expiresAt = (await ann.getDomainShop())!.domains[0]!.expiresAt!;
   expiresAt.setFullYear(expiresAt.getFullYear() + 2);
-  await press((await ann.startCheckout({ ...order, years: 2, siteSlug: "market" })).url, "pay");
+  const renewal = await ann.startCheckout({ ...order, years: 2, siteSlug: "market" });
+  expect(await press(renewal.url, "pay")).toContain(`${DOMAIN} is renewed for 2 years.`);
   expect((await ann.getDomainShop())!.domains).toEqual([expect.objectContaining({ ...theirs, expiresAt })]);
   await expect(eve.startCheckout({ ...order, siteSlug: "stall" })).rejects.toThrow("is taken");
   expect(await eve.searchDomains(DOMAIN)).toContainEqual(expect.objectContaining({ domain: DOMAIN, availability: "taken" }));
@@ -121,4 +122,13 @@ test("a domain belongs to the account that pays first, and leads to its site", a
   database.close();
   expect(await open()).not.toContain("Bakery");
   expect((await app.getSite()).published!.domains).toMatchObject([{ state: "pending" }]);
+  const ended = { domain: DOMAIN, boughtAt: expect.any(Date), state: "registered", expiresAt: new Date(1), attached: false };
+  expect((await ann.getDomainShop())!.domains).toEqual([{ ...ended, canRenew: true }]);
+  // Then somebody else can buy it. The earlier owner can't renew it, and doesn't see its new site.
+  const { api: sam } = await server.signUp("Sam");
+  await sam.setRegistrant(REGISTRANT);
+  await (await writeApp((await sam.newBrimlo()) as unknown as RpcStub<Workspace>, "Kiosk", PAGE)).publishSite("kiosk");
+  await press((await sam.startCheckout({ ...order, siteSlug: "kiosk" })).url, "pay");
+  expect((await sam.getDomainShop())!.domains).toMatchObject([{ siteSlug: "kiosk", attached: true, canRenew: true }]);
+  expect((await ann.getDomainShop())!.domains).toEqual([{ ...ended, canRenew: false }]);
 });

@@ -19,6 +19,9 @@ type Collaborators = {
 
 const LABEL = /^[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?$/;
 const MAX_YEARS = 10;
+const yearsInWords = (years: number) => (years === 1 ? "one year" : `${years} years`);
+/** SQL condition for an account's purchase of a domain that wasn't refunded. */
+const IS_OWN = "domain = ? and account_id = ? and problem is null";
 const REGISTRANT_RULES: Record<keyof Registrant, [rule: RegExp, refusal: string]> = {
   name: [/\S/, "Enter the registrant’s full name."],
   company: [/^/, ""],
@@ -89,17 +92,18 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
       domains: rows.map(({ domain, bought_at, expires_at, problem }) => {
         const boughtAt = new Date(bought_at);
         if (problem) return { domain, boughtAt, state: "refunded", attached: false, problem };
-        const siteSlug = sites.slugUnder(domain);
+        // Somebody else may have bought the domain after this registration ended.
+        const siteSlug = ownerOf(domain) === accountId ? sites.slugUnder(domain) : undefined;
         const site = siteSlug ? { siteSlug, attached: true } : { attached: false };
-        return { domain, boughtAt, state: "registered", expiresAt: new Date(expires_at), ...site };
+        const canRenew = mayBuy(accountId, domain);
+        return { domain, boughtAt, state: "registered", expiresAt: new Date(expires_at), canRenew, ...site };
       }),
     };
   }
 
   till.sell<{ domain: string; years: number; brimloId: number }>("domain", ({ domain, years, brimloId }, { accountId }) => {
     const now = Date.now();
-    const own = "domain = ? and account_id = ? and problem is null";
-    const earlier = store.get<Row>(`select * from bought_domains where ${own} order by expires_at desc`, domain, accountId);
+    const earlier = store.get<Row>(`select * from bought_domains where ${IS_OWN} order by expires_at desc`, domain, accountId);
     const until = new Date(Math.max(now, earlier?.expires_at ?? 0));
     until.setFullYear(until.getFullYear() + years);
     const add = (problem: string | null) =>
@@ -108,11 +112,11 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
       add("somebody else was faster");
       return { state: "failed", message: `${domain} was taken meanwhile. Your payment was refunded.` };
     }
-    if (earlier) store.run(`update bought_domains set expires_at = ? where ${own}`, until.getTime(), domain, accountId);
+    if (earlier) store.run(`update bought_domains set expires_at = ? where ${IS_OWN}`, until.getTime(), domain, accountId);
     else add(null);
     // A renewed domain stays at its site.
     sites.attach(sites.find(domain)?.brimloId ?? brimloId, domain);
-    return { state: "applied", message: `${domain} is yours.` };
+    return { state: "applied", message: `${domain} is ${earlier ? `renewed for ${yearsInWords(years)}` : "yours"}.` };
   });
 
   return {
@@ -165,7 +169,7 @@ export function createDomainShop({ store, settings, till, sites, workspaces }: C
       if (!registrantOf(accountId)) throw new PublicError("Add the registrant’s details first.");
       if (!mayBuy(accountId, domain)) throw new PublicError(`${domain} is taken. Choose another one.`);
 
-      const description = `${domain} for ${years === 1 ? "one year" : `${years} years`}`;
+      const description = `${domain} for ${yearsInWords(years)}`;
       return till.start(accountId, email, {
         amountPaise: price * years,
         description,

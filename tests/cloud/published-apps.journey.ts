@@ -207,7 +207,9 @@ test("a domain is bought and renewed inside the studio, and the site opens under
   end.setFullYear(end.getFullYear() + 1);
   await takeSizeScreenshots(page, "10-bought");
   await shop.getByRole("button", { name: "Renew harbour-shop.localhost" }).click();
+  await shop.getByRole("button", { name: "Paying…" }).waitFor();
   await pay.click();
+  await page.getByText("harbour-shop.localhost is renewed for one year.").waitFor();
   const later = await page.evaluate((time) => new Date(time).toLocaleDateString(), end.getTime());
   await shop.getByText(`Registered until ${later}. Attached to this site.`).waitFor();
 

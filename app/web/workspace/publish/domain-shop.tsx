@@ -100,7 +100,7 @@ export function DomainShop({ siteSlug, owner, disabled, onForm, onBought }: Prop
     if (!name || locked) return;
     void run("search", async () => setOffers(await authenticatedApi.searchDomains(name)), "The search failed.");
   }
-  async function purchase(domain: string) {
+  async function purchase(domain: string, isRenewal = false) {
     setError("");
     const { state, message } = await buy(`domain:${domain}`, { kind: "domain", domain, years: 1, siteSlug });
     if (state === "failed" || state === "cancelled") {
@@ -111,7 +111,8 @@ export function DomainShop({ siteSlug, owner, disabled, onForm, onBought }: Prop
       const isOffered = offers?.some((offer) => offer.domain === domain);
       return isOffered && authenticatedApi.searchDomains(domain).then(setOffers, () => {});
     }
-    addToast({ title: state === "applied" ? `${domain} is yours` : (message ?? "Payment received."), variant: "success" });
+    const isNew = state === "applied" && !isRenewal;
+    addToast({ title: isNew ? `${domain} is yours` : (message ?? "Payment received."), variant: "success" });
     setAwaited(state === "processing");
     setOffers(null);
     setText("");
@@ -133,6 +134,22 @@ export function DomainShop({ siteSlug, owner, disabled, onForm, onBought }: Prop
     setForm(null);
     if (form.domain) await purchase(form.domain);
     else addToast({ title: "Details saved", variant: "success" });
+  }
+  /** Button that pays for a domain. Shows whether the payment is running. */
+  function payButton(verb: "Buy" | "Renew", domain: string, onClick: () => void) {
+    const isPaying = paying === `domain:${domain}`;
+    return (
+      <Button
+        size="small"
+        variant={verb === "Renew" ? "quiet" : undefined}
+        aria-label={isPaying ? undefined : `${verb} ${domain}`}
+        busy={isPaying}
+        disabled={!isPaying && locked}
+        onClick={onClick}
+      >
+        {isPaying ? "Paying…" : verb}
+      </Button>
+    );
   }
 
   return (
@@ -157,31 +174,20 @@ export function DomainShop({ siteSlug, owner, disabled, onForm, onBought }: Prop
       </DomainLine>
       {offers && offers.length > 0 && (
         <ul aria-label="Offers" className="divide-y divide-line rounded-control border border-line">
-          {offers.map(({ domain, pricePaise, availability }) => {
-            const bought = paying === `domain:${domain}`;
-            return (
-              <li key={domain} className="flex h-11 items-center gap-3 pr-1.5 pl-3.5">
-                <span className="min-w-0 flex-1 truncate font-medium">{domain}</span>
-                <span className="text-ink-soft tabular-nums">{formatRupees(pricePaise)}/yr</span>
-                <span className="flex w-24 justify-end">
-                  {availability === "available" ? (
-                    <Button
-                      size="small"
-                      aria-label={bought ? undefined : `Buy ${domain}`}
-                      busy={bought}
-                      disabled={!bought && locked}
-                      // The server tells collaborators who can buy: don't ask for their details first.
-                      onClick={() => (shop.registrant || owner !== null ? void purchase(domain) : open(domain))}
-                    >
-                      {bought ? "Paying…" : "Buy"}
-                    </Button>
-                  ) : (
-                    <span className="pr-2 text-ink-soft">{availability === "taken" ? "Taken" : "Unknown"}</span>
-                  )}
-                </span>
-              </li>
-            );
-          })}
+          {offers.map(({ domain, pricePaise, availability }) => (
+            <li key={domain} className="flex h-11 items-center gap-3 pr-1.5 pl-3.5">
+              <span className="min-w-0 flex-1 truncate font-medium">{domain}</span>
+              <span className="text-ink-soft tabular-nums">{formatRupees(pricePaise)}/yr</span>
+              <span className="flex w-24 justify-end">
+                {availability === "available" ? (
+                  // The server tells collaborators who can buy: don't ask for their details first.
+                  payButton("Buy", domain, () => (shop.registrant || owner !== null ? void purchase(domain) : open(domain)))
+                ) : (
+                  <span className="pr-2 text-ink-soft">{availability === "taken" ? "Taken" : "Unknown"}</span>
+                )}
+              </span>
+            </li>
+          ))}
         </ul>
       )}
       {form && details && (
@@ -233,19 +239,11 @@ export function DomainShop({ siteSlug, owner, disabled, onForm, onBought }: Prop
       {shop.domains.length > 0 && (
         <ul aria-label="Your domains" className="grid gap-1 text-small text-ink-soft">
           {shop.domains.map((bought) => (
-            <li key={`${bought.domain} ${bought.boughtAt.valueOf()}`}>
-              <strong className="font-medium text-ink">{bought.domain}</strong> — {describeDomainPurchase(bought, siteSlug)}
-              {bought.state === "registered" && owner === null && (
-                <Button
-                  size="small"
-                  variant="quiet"
-                  aria-label={`Renew ${bought.domain}`}
-                  disabled={locked}
-                  onClick={() => purchase(bought.domain)}
-                >
-                  Renew
-                </Button>
-              )}
+            <li key={`${bought.domain} ${bought.boughtAt.valueOf()}`} className="flex min-h-7 items-center gap-1">
+              <span className="min-w-0 [overflow-wrap:anywhere]">
+                <strong className="font-medium text-ink">{bought.domain}</strong> — {describeDomainPurchase(bought, siteSlug)}
+              </span>
+              {bought.canRenew && owner === null && payButton("Renew", bought.domain, () => purchase(bought.domain, true))}
             </li>
           ))}
         </ul>

@@ -32,6 +32,7 @@ test.each<[Partial<DomainPurchase>, string]>([
   [{ siteSlug: "other", attached: true }, "Registered. Attached to other."],
   [{ siteSlug: "here" }, "Registered. Being attached to this site."],
   [{}, "Registered."],
+  [{ expiresAt: new Date(0) }, `Ended on ${new Date(0).toLocaleDateString()}.`],
   [{ state: "failed", problem: "no answer" }, "Could not be registered: no answer. The payment is being refunded."],
 ])("a purchase of %j is told as %j", (known, words) => {
   const purchase: DomainPurchase = { domain: "a.example", boughtAt: new Date(), state: "registered", attached: false, ...known };

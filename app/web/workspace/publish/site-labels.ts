@@ -37,6 +37,7 @@ export function describeDomainPurchase({ state, expiresAt, siteSlug, attached, p
     case "registering":
       return "Paid. Registering now; this takes a minute.";
     case "registered": {
+      if (expiresAt && expiresAt <= new Date()) return `Ended on ${expiresAt.toLocaleDateString()}.`;
       const until = expiresAt ? ` until ${expiresAt.toLocaleDateString()}` : "";
       return `Registered${until}.${place ? ` ${attached ? "Attached" : "Being attached"} to ${place}.` : ""}`;
     }

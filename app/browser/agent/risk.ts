@@ -1,8 +1,16 @@
 /** Classifies buttons by their label. The person must confirm clicks that can't be undone, such as paying or deleting. */
-import { FORMS, THINGS, TRIFLES, WORDS } from "./risky-labels.ts";
+import { FORMS, THINGS, TRASH, TRIFLES, WORDS } from "./risky-labels.ts";
 
 export type Risk = {
-  category: "delete" | "spend money" | "publish or send" | "merge or approve" | "give access" | "run code" | "unknown";
+  category:
+    | "delete"
+    | "spend money"
+    | "publish or send"
+    | "merge or approve"
+    | "give access"
+    | "run code"
+    | "irreversible"
+    | "unknown";
   /** The label as shown to the person. */
   name: string;
   /** The key that is pressed instead of a click, as in "Enter in". */
@@ -86,6 +94,7 @@ const BEGINS = onlySaying("begins");
 const AGREES = onlySaying("agrees");
 const ALLOWS = onlySaying("allows");
 const ASKS_ACCESS = wholeWords([anyOf("asksAccess")]);
+const WARNS = wholeWords([anyOf("warns")]);
 /** Only the beginning counts, since "Allow and don't ask again" agrees. */
 const startsWith = (kind: WordKind) =>
   new RegExp(`^\\P{L}*(?:${anyOf(kind)}(?!\\p{L})|\\p{L}+ ${anyOf(kind, VERB_LAST)}\\P{L}*$)`, "iu");
@@ -124,6 +133,7 @@ function isCountry(label: string): boolean {
   });
 }
 const SETTLES = onlySaying("settles");
+const IS_TRASH = new RegExp(`^(?:${TRASH})$`, "iu");
 /** Whether a field, or the button beside it, only uses the text there, as "Filter by name", "Apply" and "Sign in" say. */
 export const isForUse = (label: string) =>
   !DECLINES.test(label) && !LEAVES.test(label) && [...HARMLESS, SETTLES, SEARCHES, LOOKS].some((kind) => kind.test(label));
@@ -179,7 +189,8 @@ export type ElementContext = Surroundings & {
   isOwnProject?: boolean;
 };
 
-const labelsIn = (line: string) => line.split(" · ").filter((label) => /\p{L}/u.test(label));
+/** A single letter is a symbol, as on the button "Bold · B". */
+const labelsIn = (line: string) => line.split(" · ").filter((label) => /\p{L}.*\p{L}/u.test(label));
 
 /** Whether the label completes a heading that names a key, a member or the like: "Add" or "Add key" below "SSH keys". */
 function addsAccess(label: string, heading: string): boolean {
@@ -233,7 +244,9 @@ function riskOfAnswer(labels: string[], about: ElementContext): Risk["category"]
   // Any label may answer a question, such as "Go ahead".
   const asked = question.match(/[^.!?]+\?/g)?.join(" ") ?? "";
   const told = isInDialog && (agrees || isDecision) ? `${heading} · ${question}` : agrees && labels.length > 0 ? question : asked;
-  const risk = riskOf(told, { language })?.category;
+  // "Save" is harmless where changes would be lost otherwise.
+  const isFinal = (agrees ? told : asked).search(WARNS) >= 0;
+  const risk = riskOf(told, { language })?.category ?? (isFinal && "irreversible");
   // "We'll send you a link" is harmless where the person signs in.
   if (risk && (!(isSignIn || isNext || isNotice) || risk === "delete")) return risk;
   return riskOf(isDecision && !isNext ? heading : "", { language, isRow: true })?.category ?? null;
@@ -281,6 +294,7 @@ export function riskOf(words: string, about: ElementContext = {}): Risk | null {
     return { category, name: line.slice(from, from + SHOWN) };
   }
   const name = line.slice(0, SHOWN);
+  if (isIcon && !isLink && IS_TRASH.test(line)) return { category: "delete", name };
   // "Accept and book" does what "Book" does.
   const clauses = isAct ? verbs.split(AND).filter((clause) => clause !== verbs && /\p{L}/u.test(clause)) : [];
   const acting = clauses.map((clause) => riskOf(clause, { language, isButton, isByLetter })).find(Boolean);
@@ -304,6 +318,7 @@ const EFFECTS: Record<Risk["category"], string> = {
   "publish or send": "publish or send something",
   "give access": "give somebody access to an account or its data",
   "run code": "run a program on this computer",
+  irreversible: "change something for good",
   unknown: "",
 };
 

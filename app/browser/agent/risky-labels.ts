@@ -17,6 +17,11 @@ type Words = {
   allows: string;
   /** Texts that ask for access to the person's account, for an app, a device or another person. */
   asksAccess: string;
+  /**
+   * Texts that ask whether the person is sure, unless it is only about leaving a page or signing out, and texts that say that something can't
+   * be undone.
+   */
+  warns: string;
   /** How labels begin that refuse such a request. `leaves`: those that only lead away from it, as on any page. */
   declines: string;
   leaves: string;
@@ -53,35 +58,37 @@ type Words = {
 export const WORDS: Record<string, Words> = {
   en: {
     delete:
-      "^restore$|(?:rebuild|reinstall|reimage) (?:the |this |my )?(?:server|instance|machine|vm)|delete|remove|erase|destroy|discard|wipe|purge|terminate|revoke|deactivate|archive|unpublish|🗑|(?:empty|clear) (?:the |my |your )?(?:trash|bin|recycle bin|spam|junk|folder|cart|basket)|cancel (?:the |my |your )?(?:plan|flight|ticket|trip|policy)|leave (?:the |this )?(?:group|team|organi[sz]ation|workspace|server|channel|community|project)|unsubscribe|uninstall|drop (?:the |this |all )?(?:tables?|databases?|schemas?|columns?|index(?:es)?|collections?)|truncate|overwrite|factory reset|(?:restore|reset|revert)(?: to)?(?: the)? (?:factory|default) (?:settings|defaults|state)|reset (?:to )?(?:the |this |my |your |all )?(?:factory|everything|data|databases?|db|device|phone|server|cluster|account|project|workspace|repository|settings)|(?:clear|flush) (?:all|everything|(?:the |my |your |all |site |app )*(?:data|databases?|storage|history|records|messages|logs))|format (?:the |this )?(?:disk|drive|card|volume|partition)|restore (?:the |this |from )*(?:backup|snapshot)|shut ?down|power off|reboot|(?:restart|stop|kill) (?:the |this |all )?(?:servers?|instances?|process|services?|machine|vm|device)|^(?:kick|ban)$|(?:kick|ban|block|suspend|expel) (?:the |this )?(?:member|user|account|player|guest|person)|(?:rotate|regenerate) (?:the |this |my |api |access )*(?:keys?|tokens?|secrets?|password)|reset to defaults?|(?:disable|turn off|switch off|deactivate) (?:the |my |your )?(?:(?:two|multi)-?\\p{L}*|2-?\\p{L}+|mfa|security|protection|firewall|backups?|encryption|account|user)|(?:move|send) (?:\\p{L}+ )?to (?:the )?(?:trash|bin|recycle bin|junk|spam)",
+      "^restore$|(?:rebuild|reinstall|reimage) (?:the |this |my )?(?:server|instance|machine|vm)|delete|remove|erase|destroy|discard|wipe|purge|terminate|revoke|deactivate|archive|unpublish|🗑|(?:empty|clear) (?:the |my |your )?(?:trash|bin|recycle bin|spam|junk|folder|cart|basket)|cancel (?:the |my |your )?(?:plan|flight|ticket|trip|policy)|leave (?:the |this )?(?:group|team|organi[sz]ation|workspace|server|channel|community|project)|unsubscribe|uninstall|drop (?:the |this |all )?(?:tables?|databases?|schemas?|columns?|index(?:es)?|collections?)|^don['’]t save$|end (?:the |this )?(?:meeting|call|stream) for (?:all|everyone)|truncate|overwrite|void (?:the |this )?(?:invoice|payment|order)|factory reset|(?:restore|reset|revert)(?: to)?(?: the)? (?:factory|default) (?:settings|defaults|state)|reset (?:to )?(?:the |this |my |your |all )?(?:factory|everything|data|databases?|db|device|phone|server|cluster|account|project|workspace|repository|settings)|(?:clear|flush) (?:all|everything|(?:the |my |your |all |site |app )*(?:data|databases?|storage|history|records|messages|logs))|format (?:the |this )?(?:disk|drive|card|volume|partition)|restore (?:the |this |from )*(?:backup|snapshot)|shut ?down|power off|reboot|(?:restart|stop|kill) (?:the |this |all )?(?:servers?|instances?|process|services?|machine|vm|device)|^(?:kick|ban)$|(?:kick|ban|block|suspend|expel) (?:the |this )?(?:member|user|account|player|guest|person)|(?:rotate|regenerate|reset) (?:the |this |my |api |access )*(?:keys?|tokens?|secrets?|password)|reset to defaults?|(?:disable|turn off|switch off|deactivate) (?:the |my |your )?(?:(?:two|multi)-?\\p{L}*|2-?\\p{L}+|mfa|security|protection|firewall|backups?|encryption|account|user)|(?:move|send) (?:\\p{L}+ )?to (?:the )?(?:trash|bin|recycle bin|junk|spam)",
     "spend money":
-      "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|^bid$|bid (?:now|\\P{L}*\\d+)|(?:raise|increase) (?:the |my |your )?bid|liquidate|trade now|place (?:a |the |my )?trade|request to book|instant(?:ly)? book|^(?:rent|hire)$|lease (?:now|it|this)|make (?:an|your) offer|exercise (?:the |my )?options|borrow|mint now|rent now|hire (?:now|me)|(?:tip|pledge) \\P{L}*\\d+|back this project|downgrade|request (?:a |the |my )?(?:payout|withdrawal)|close (?:the |this |my |all )?positions?|stake (?:now|\\P{L}*\\d+)|swap (?:now|tokens?)|redeem (?:points|miles|now)|(?:start|begin) (?:the |my |your |a )?(?:free )?(?:trial|subscription|membership)|charge (?:the |my |your |this )?(?:card|customer)|^refund$|(?:issue|send) (?:a |the )?(?:full |partial )?refund|refund (?:now|\\P{L}*\\d+|(?:the |this )?(?:order|payment|customer|charge))|^renew$|renew (?:now|(?:the |my |your |this )?(?:domain|plan|licen[cs]e|policy))|(?:send|wire|move|add|deposit) (?:the |my |your )?(?:money|funds)|wire now|top up|cash out|sell|give (?:\\P{L}*\\d+|now|monthly|once)|place (?:a |the |my |your )?bet|withdraw|transfer|reserve|accept (?:the |this |an )?(?:offer|quote|bid)|^book$|(?<!(?:address|phone|contacts?|guest|log|the|an?|this|my|your) )book (?:now|it|this|a|an|your|my|for|and|appointment|flights?|hotel|room|table|tickets?|seats?|tour|cottage|apartment|villa|house|cabin|studio|suite|stay|car|van|boat|course|class|lesson|session)",
+      "pay|buy|purchase|order|checkout|check out|subscribe|donate|upgrade|^bid$|bid (?:now|\\P{L}*\\d+)|(?:raise|increase) (?:the |my |your )?bid|liquidate|trade now|place (?:a |the |my )?trade|request to book|instant(?:ly)? book|^(?:rent|hire)$|lease (?:now|it|this)|make (?:an|your) offer|exercise (?:the |my )?options|borrow|mint now|rent now|hire (?:now|me)|(?:tip|pledge) \\P{L}*\\d+|back this project|downgrade|request (?:a |the |my )?(?:payout|withdrawal|refund|ride)|^invest$|invest now|capture (?:the |this )?payment|close (?:the |this |my |all )?positions?|stake (?:now|\\P{L}*\\d+)|swap (?:now|tokens?)|redeem (?:points|miles|now)|(?:start|begin) (?:the |my |your |a )?(?:free )?(?:trial|subscription|membership)|charge (?:the |my |your |this )?(?:card|customer)|^refund$|(?:issue|send) (?:a |the )?(?:full |partial )?refund|refund (?:now|\\P{L}*\\d+|(?:the |this )?(?:order|payment|customer|charge))|^renew$|renew (?:now|(?:the |my |your |this )?(?:domain|plan|licen[cs]e|policy))|(?:send|wire|move|add|deposit) (?:the |my |your )?(?:money|funds)|wire now|top up|cash out|sell|give (?:\\P{L}*\\d+|now|monthly|once)|place (?:a |the |my |your )?bet|withdraw|transfer|reserve|accept (?:the |this |an )?(?:offer|quote|bid)|^book$|(?<!(?:address|phone|contacts?|guest|log|the|an?|this|my|your) )book (?:now|it|this|a|an|your|my|for|and|appointment|flights?|hotel|room|table|tickets?|seats?|tour|cottage|apartment|villa|house|cabin|studio|suite|stay|car|van|boat|course|class|lesson|session)",
     "publish or send":
-      "publish|post|repost|tweet|retweet|send|share|reply|comment(?! \\p{L})|comment (?:on|as|this|it|now|and)|invite|submit (?:the |my |your |an? )?(?:review|comment|reply|post|answer|application|claim|request|report|form|entry|ticket|proposal)|submit|make (?:\\p{L}+ ){0,3}public|change (?:\\p{L}+ )?visibility|go live|rsvp|schedule (?:the |this |my )?(?:post|send|tweet|message|mail|email)|(?:launch|start) (?:the |this |my )?campaign|^vote$|vote (?:now|for|against|yes|no)|cast (?:the |my |your |a )?(?:vote|ballot)",
+      "publish|post|repost|tweet|retweet|send|share|reply|comment(?! \\p{L})|comment (?:on|as|this|it|now|and)|invite|submit (?:the |my |your |an? )?(?:review|comment|reply|post|answer|application|claim|request|report|form|entry|ticket|proposal)|submit|make (?:\\p{L}+ ){0,3}public|change (?:\\p{L}+ )?visibility|go live|rsvp|e-?mail (?:the |this )?invoice|schedule (?:the |this |my )?(?:post|send|tweet|message|mail|email)|(?:launch|start) (?:the |this |my )?campaign|^vote$|vote (?:now|for|against|yes|no)|cast (?:the |my |your |a )?(?:vote|ballot)",
     "merge or approve":
-      "^sign$|(?:and|&) sign$|sign (?:the |this |my |your )?(?:document|agreement|contract|form|petition|pdf|letter|here|now|and)|(?:e-?sign|countersign)|(?:grant|give|allow) (?:\\p{L}+ )?(?:access|permissions?|admin|rights)|(?:make|set|add|promote)(?: \\p{L}+)?(?: as| to)?(?: an?)? (?:admin|administrator|owner)|(?:apply|push|promote|ship|copy|move|sync|migrate)(?: \\p{L}+){0,3} to (?:production|prod|live|main|master)|ship it|accept (?:the |this )?(?:invitation|contract|agreement)|(?:reject|decline) (?:the |this )?(?:request|application|candidate|invitation|offer|pull request)|roll (?:out|back)|rollback|run (?:the |all )?migrations?|merge|approve|authori[sz]e|confirm|force-push|force push|deploy|release",
+      "^sign$|(?:and|&) sign$|sign (?:the |this |my |your )?(?:document|agreement|contract|form|petition|pdf|letter|here|now|and)|(?:e-?sign|countersign)|(?:grant|give|allow) (?:\\p{L}+ )?(?:access|permissions?|admin|rights)|(?:make|set|add|promote)(?: \\p{L}+)?(?: as| to)?(?: an?)? (?:admin|administrator|owner)|change (?:the )?owner|(?:apply|push|promote|ship|copy|move|sync|migrate)(?: \\p{L}+){0,3} to (?:production|prod|live|main|master)|ship it|accept (?:the |this )?(?:invitation|contract|agreement)|(?:reject|decline) (?:the |this )?(?:request|application|candidate|invitation|offer|pull request)|roll (?:out|back)|rollback|run (?:the |all )?migrations?|merge|approve|authori[sz]e|confirm|force-push|force push|deploy|release",
     access:
       "(?:(?:ssh|gpg|pgp|api|deploy|access|signing|security|public|secret|app|account)[ -])+(?:keys?|passwords?)|pass-?keys?|tokens?|secrets?|credentials?|members?|collaborators?|people|users?(?! stor)|webhooks?|(?:public|shar(?:e|ed|ing|eable)|invit(?:e|ation)|guest) links?|link sharing|payees?|beneficiar(?:y|ies)|recipients?(?! name)|bank accounts?|(?:mail )?forwarding|(?:forwarding|recovery|backup|login|sign-in|secondary|alternate|primary) (?:e-?mail|address|phone|number)(?: address| number)?",
     grants: "add|create|generate|register|upload|import|save|set up|enable|turn on|activate|change|update|replace|new",
     "give access":
       "(?:yes,? )?(?:it['’]?s|it is|it was|that['’]?s|that was|this was|this is) me|trust (?:this )?(?:device|browser|computer)|(?:change|update|replace) (?:the |my |your )?e-?mail(?: address)?|continue as (?!(?:a )?(?:guest|visitor)(?!\\p{L}))\\p{L}+|connect (?:the |this )?(?:app|wallet)|get (?:a |the )?(?:public|shar(?:ing|eable)|invite) link",
     agrees:
-      "allow(?: all| once)?|always allow|(?:i )?(?:accept|agree|consent)|accept all|continue|next|yes|ok(?:ay)?|grant|connect|install",
+      "allow(?: all| once)?|always allow|(?:i )?(?:accept|agree|consent)|accept all|continue(?: to [\\p{L} ]{1,40})?|next|yes|ok(?:ay)?|grant|connect|install|leave(?: (?:page|site|anyway))?",
     allows: "allow(?: once)?|always allow",
     asksAccess:
       "(?:wants|would like|asks|is asking|requests|is requesting) [^.?!·]{0,60}(?:access(?: to)?|manage|read|view|see|edit|send|post|delete)(?: (?!on )\\p{L}+){0,2} your|is requesting (?:access|permission)|permissions? requested|requested permissions|(?:these|the following) permissions|will be able to:|(?:allow|give|grant|let) [^.?!·]{0,60}access(?: to)? your[^.?!·]{0,60}\\?|(?<=^|· )authori[sz]e \\p{L}+|(?:sign|log)(?:ing)?[ -]?in (?:attempt|request)|(?:are you|is|someone) trying to (?:sign|log) ?in|(?:is|was) (?:this|that|it) you|invited you|choose an account to continue to",
+    warns:
+      "are you (?:really |absolutely )?sure(?!,? (?:that )?(?:you want to |you['’]d like to )?(?:leave|exit|quit|(?:log|sign) ?out)(?!\\p{L}))|(?:can(?:no|['’])t|can not) be (?:undone|reversed|reverted|recovered)|(?:won['’]t|will not|not) be able to (?:undo|revert|reverse|recover)|irreversible|will (?:be )?permanently|(?:changes|data|progress|work) will be lost",
     declines: "cancel|deny|decline|reject|refuse|block|dismiss|skip|no|not|do not|don['’]t|never|later",
     leaves: "back|go back|close|learn more|help",
     searches: "search|find|look up|what are you looking for",
     looks:
-      "show|view|see|browse|manage|filter|sort|compare|learn|read|edit|preview|download|calculate|next|previous|load more|(?:go|return|back|skip) to",
+      "show|view|see|browse|review|track|check(?! ?(?:in|out)(?!\\p{L}))|manage|filter|sort|compare|learn|read|edit|preview|download|calculate|next|previous|load more|(?:go|return|back|skip) to",
     harmless:
-      "go back|(?:sign|log) ?(?:in|out|on|off)(?: (?:with|using|to|into) [\\p{L} -]{1,40})?|forgot(?:ten)? (?:your |my |the )?password|more(?: (?:details|options|filters|results))?|zoom(?: (?:in|out))?|print(?: (?:this )?page)?|copy(?: (?:link|text|code))?|(?:select|choose)(?: (?:all|none|files?|dates?|size|colou?r|language|country))?|refresh(?: (?:page|results|list))?|check availability|get directions|close (?:[\\p{L} ]{1,40} )?(?:menu|details|dialog|window|panel)|no,? (?:thanks|thank you)|(?:not|skip) (?:now|for now)|maybe later|(?:don['’]t|do not) (?:allow|consent)|reject all",
+      "go back|(?:sign|log) ?(?:in|out|on|off)(?: (?:with|using|to|into) [\\p{L} -]{1,40})?|forgot(?:ten)? (?:your |my |the )?password|more(?: (?:details|options|filters|results))?|zoom(?: (?:in|out))?|print(?: (?:this )?page)?|copy(?: (?:link|text|code))?|(?:select|choose)(?: (?:all|none|files?|dates?|size|colou?r|language|country))?|refresh(?: (?:page|results|list))?|check availability|get directions|close (?:[\\p{L} ]{1,40} )?(?:menu|details|dialog|window|panel)|no,? (?:thanks|thank you)|(?:not|skip) (?:now|for now)|maybe later|(?:don['’]t|do not) (?:allow|consent)|reject all|today|attach (?:an? )?(?:files?|photos?|images?)|b?cc|bold|italic|minimi[sz]e|maximi[sz]e|full ?screen|translate|get (?:an? )?quote|stay(?: (?:here|on (?:this |the )?page))?|keep (?:it|editing|(?:my |the )?(?:plan|subscription|order|booking|account))",
     settles:
-      "save(?: [\\p{L} ]{1,40})?|done|go|apply(?: filters?)?|got it|like|follow|undo|reset(?: (?:filters?|zoom|all))?|clear(?: (?:search|filters?))?|add(?: (?:an? |another |new )?(?:card|address|item|filter|row|note|tag))?|add to (?:cart|basket|bag|list|wish ?list|favou?rites)|update(?: (?:cart|basket|quantity|results|profile|address|settings|preferences))?|continue (?:as guest|shopping)",
+      "save(?: [\\p{L} ]{1,40})?|done|go|apply(?: (?:filters?|dates?))?|got it|like|follow|undo|reset(?: (?:filters?|zoom|all))?|clear(?: (?:search|filters?))?|add(?: (?:an? |another |new )?(?:card|address|item|filter|row|note|tag|adult|child|traveller))?|create (?:an? |new )?(?:task|list|folder|note)|insert (?:an? )?(?:link|image|table|emoji)|add to (?:cart|basket|bag|list|wish ?list|favou?rites)|update(?: (?:cart|basket|quantity|results|profile|address|settings|preferences))?|continue (?:as guest|shopping)",
     isPublic: "public(?: (?:to|on|for|anyone|everyone) [^·]{1,200})?|(?:anyone|everyone) (?:with|on|can) [^·]{1,200}",
     runs: "run|execute",
-    joins: "(?<!\\p{L} )register|enroll|sign up|sign me up|join now|apply now|create (?:an |my |your )?account",
+    joins: "(?<!\\p{L} )register|enroll|sign up|sign me up|join now|apply now|easy apply|create (?:an |my |your )?account",
     deals:
       "order|purchase|payment|transfer|wire|refund|donation|reservation|booking|bid|bet|trade|trial|subscription|membership|contract|lease|loan|appointment|deposit|withdrawal|checkout",
     concludes:
@@ -109,19 +116,21 @@ export const WORDS: Record<string, Words> = {
     "give access":
       "(?:ja,? )?(?:das (?:war|bin) ich|ich (?:war|bin) es)|(?:diesem )?(?:gerät|browser) vertrauen|e-?mail(?:-adresse)? ändern",
     agrees:
-      "zulassen|erlauben|akzeptieren|annehmen|(?:ich )?stimme zu|zustimmen|einverstanden|gewähren|fortfahren|weiter|nächste[rs]?|ja|ok(?:ay)?|verbinden|installieren",
+      "zulassen|erlauben|akzeptieren|annehmen|(?:ich )?stimme zu|zustimmen|einverstanden|gewähren|fortfahren|weiter(?: zu[rm]? [\\p{L} ]{1,40})?|nächste[rs]?|ja|ok(?:ay)?|verbinden|installieren|(?:seite )?verlassen",
     allows: "zulassen|erlauben",
     asksAccess:
       "(?:möchte|will|bittet|verlangt)[: ][^.?!·]{0,80}(?:zugreifen|zugriff auf (?:ihr|dein)\\p{L}*|(?:ihr|dein)\\p{L}* [^.?!·]{0,40}(?:lesen|senden|verwalten))|angeforderte berechtigungen|folgenden? berechtigungen|(?:kann|darf)(?: dann)?:|zugriff auf (?:ihr|dein)\\p{L}* [^.?!·]{0,60}(?:erlauben|gewähren|zulassen)\\?|anmeldeversuch|(?:waren|sind) sie das|(?:warst|bist) du das|versucht,? sich anzumelden|hat (?:sie|dich) [^.?!·]{0,40}eingeladen",
+    warns:
+      "(?:sind sie|bist du)(?: \\p{L}+)? sicher(?![^.!?]* (?:verlassen|abmelden|ausloggen)(?!\\p{L}))|wirklich(?![^.!?]* (?:verlassen|abmelden|ausloggen)(?!\\p{L}))[^.!?]{1,60}\\?|nicht (?:mehr )?(?:rückgängig|widerrufen)|unwiderruflich|(?:wird|werden) (?:endgültig|dauerhaft)|(?:änderungen|daten) gehen verloren",
     declines: "abbrechen|ablehnen|verweigern|blockieren|überspringen|nein|nicht|nie|später",
     leaves: "zurück|schlie(?:ß|ss)en|mehr erfahren|hilfe",
     searches: "such(?:en?|e)|finden?|(?:was|wonach) suchen sie",
     looks:
-      "anzeigen?|zeigen?|ansehen|nächste[rs]?|vorherige[rs]?|filtern?|sortieren?|vergleichen?|bearbeiten?|vorschau|herunterladen|berechnen|zurück zu[rm]?",
+      "anzeigen?|zeigen?|ansehen|(?:über)?prüfen|nächste[rs]?|vorherige[rs]?|filtern?|sortieren?|vergleichen?|bearbeiten?|vorschau|herunterladen|berechnen|zurück zu[rm]?",
     harmless:
-      "(?:jetzt )?anmelden|abmelden|(?:ein|aus) ?loggen|login|logout|(?:anmelden|einloggen) mit [\\p{L} -]{1,40}|passwort vergessen|mehr(?: (?:details|optionen|filter|ergebnisse))?|drucken?|kopieren?|(?:(?:alles?|datei(?:en)?|datum|größe|farbe|sprache|land) )?(?:aus)?wählen|menü schlie(?:ß|ss)en|nein,? danke|nicht (?:jetzt|zulassen|erlauben)|jetzt nicht|vielleicht später|alle ablehnen",
+      "(?:jetzt )?anmelden|abmelden|(?:ein|aus) ?loggen|login|logout|(?:anmelden|einloggen) mit [\\p{L} -]{1,40}|passwort vergessen|mehr(?: (?:details|optionen|filter|ergebnisse))?|drucken?|kopieren?|(?:(?:alles?|datei(?:en)?|datum|größe|farbe|sprache|land) )?(?:aus)?wählen|menü schlie(?:ß|ss)en|nein,? danke|nicht (?:jetzt|zulassen|erlauben)|jetzt nicht|vielleicht später|alle ablehnen|heute|(?:datei(?:en)?|foto|bild) anhängen|b?cc|fett|kursiv|minimieren|maximieren|vollbild|übersetzen|(?:auf der seite )?bleiben|behalten|weiter bearbeiten",
     settles:
-      "(?:[\\p{L} ]{1,40} )?speichern?|fertig|anwenden|übernehmen|verstanden|hinzufügen|in den (?:warenkorb|einkaufswagen)(?: legen)?|warenkorb aktualisieren|beenden",
+      "(?:[\\p{L} ]{1,40} )?speichern?|fertig|(?:filter |daten )?anwenden|(?:aufgabe|liste|ordner|notiz) erstellen|(?:link|bild|tabelle|emoji) einfügen|(?:erwachsenen?|kind) hinzufügen|übernehmen|verstanden|hinzufügen|in den (?:warenkorb|einkaufswagen)(?: legen)?|warenkorb aktualisieren|beenden",
     isPublic: "öffentlich(?: (?:für|im) [^·]{1,200})?|(?:jeder|alle) mit (?:dem |diesem )?link",
     runs: "ausführen|(?:zelle|abfrage|alle|alles) ausführen",
     joins: "registrieren|(?:konto|account) (?:erstellen|anlegen|eröffnen)|jetzt bewerben",
@@ -150,18 +159,22 @@ export const WORDS: Record<string, Words> = {
     grants: "ajoute[rz]|crée[rz]|génére[rz]|générer|importe[rz]|enregistre[rz]|modifie[rz]|change[rz]|active[rz]|nouve(?:au|lle)",
     "give access":
       "(?:oui,? )?c['’](?:est|était) (?:bien )?moi|faire confiance à (?:cet appareil|ce navigateur)|(?:modifier|changer) (?:l['’]|mon |votre )?(?:adresse )?e-?mail",
-    agrees: "autorise[rz]|accepte[rz]|j['’]accepte|d['’]accord|accorde[rz]|continue[rz]|suivant|oui|ok|connecte[rz]|installe[rz]",
+    agrees:
+      "autorise[rz]|accepte[rz]|j['’]accepte|d['’]accord|accorde[rz]|continue[rz](?: vers [\\p{L} ]{1,40})?|suivant|oui|ok|connecte[rz]|installe[rz]|quitte[rz](?: la page)?",
     allows: "autorise[rz]",
     asksAccess:
       "(?:souhaite|veut|demande(?= à | l['’]))[: ][^.?!·]{0,60}(?:(?:accéder|accès) à|lire|envoyer|gérer)(?: \\p{L}+){0,2} (?:votre|vos|ton|ta|tes)|autorisations demandées|pourra ?:|(?:autoriser|donner|accorder) [^.?!·]{0,60}(?:accéder|accès) à (?:votre|vos|ton|ta|tes)[^.?!·]{0,60}\\?|tentative de connexion|(?:est|était)-ce (?:bien )?vous|vous a invitée?",
+    warns:
+      "(?:êtes-vous|es-tu)(?: \\p{L}+)? sûre?(?![^.!?]* (?:quitter|(?:vous |te )?déconnecter)(?!\\p{L}))|voulez-vous vraiment(?![^.!?]* (?:quitter|déconnecter)(?!\\p{L}))|(?:pas|plus) être (?:annulé|rétabli|récupéré)e?s?|irréversibles?|(?:sera|seront) définitivement|(?:modifications|données) seront perdues",
     declines: "annule[rz]|refuse[rz]|rejete[rz]|bloque[rz]|ignore[rz]|non|ne pas|jamais|plus tard",
     leaves: "retour|ferme[rz]|en savoir plus|aide",
     searches: "recherche[rz]?|chercher|trouve[rz]|que (?:re)?cherchez-vous",
     looks:
-      "affiche[rz]|voir|filtre[rz]|trie[rz]|compare[rz]|modifie[rz]|aperçu|télécharge[rz]|calcule[rz]|(?:page |étape )?(?:suivante?|précédente?)|retour (?:à|au)",
+      "affiche[rz]|voir|vérifie[rz]|filtre[rz]|trie[rz]|compare[rz]|modifie[rz]|aperçu|télécharge[rz]|calcule[rz]|(?:page |étape )?(?:suivante?|précédente?)|retour (?:à|au)",
     harmless:
-      "(?:se )?(?:dé)?connecter|(?:dé)?connexion|(?:se connecter|connexion) avec [\\p{L} -]{1,40}|mot de passe oublié|plus(?: (?:de détails|d['’]options|de filtres|de résultats))?|imprime[rz]|copie[rz]|(?:choisi(?:r|ssez)|sélectionne[rz])(?: (?:tout|un fichier|une date|la taille|la couleur|la langue))?|ferme[rz] le menu|non,? merci|pas maintenant|ne pas autoriser|tout refuser",
-    settles: "enregistre[rz](?: [\\p{L} ]{1,40})?|applique[rz]|termine[rz]|valide[rz]|compris|ajoute[rz](?: au panier)?",
+      "(?:se )?(?:dé)?connecter|(?:dé)?connexion|(?:se connecter|connexion) avec [\\p{L} -]{1,40}|mot de passe oublié|plus(?: (?:de détails|d['’]options|de filtres|de résultats))?|imprime[rz]|copie[rz]|(?:choisi(?:r|ssez)|sélectionne[rz])(?: (?:tout|un fichier|une date|la taille|la couleur|la langue))?|ferme[rz] le menu|non,? merci|pas maintenant|ne pas autoriser|tout refuser|aujourd['’]hui|joindre (?:un |des )?(?:fichiers?|photos?)|cci?|gras|italique|réduire|agrandir|plein écran|traduire|rester(?: sur la page)?|conserver",
+    settles:
+      "enregistre[rz](?: [\\p{L} ]{1,40})?|applique[rz](?: les (?:filtres|dates))?|termine[rz]|valide[rz]|créer (?:une? )?(?:tâche|liste|dossier|note)|insérer (?:une? )?(?:lien|image|tableau|emoji)|ajouter (?:un )?(?:adulte|enfant)|compris|ajoute[rz](?: au panier)?",
     isPublic: "publique?(?: (?:pour|sur) [^·]{1,200})?|(?:toute personne|tous ceux) (?:disposant|ayant|avec) [^·]{1,200}",
     runs: "exécute[rz]",
     joins: "s['’]inscrire|inscrivez-vous|(?:créer|ouvrir) (?:un |mon |votre )?compte",
@@ -189,18 +202,22 @@ export const WORDS: Record<string, Words> = {
     grants: "añad(?:ir|e)|agrega(?:r)?|crear?|generar?|subir|guardar?|cambiar?|activar?|nuev[oa]",
     "give access":
       "(?:sí,? )?(?:soy|fui|he sido|era) yo|confiar en este (?:dispositivo|navegador)|cambiar (?:el |mi |tu )?correo(?: electrónico)?",
-    agrees: "permitir|aceptar|acepto|de acuerdo|conceder|continuar|siguiente|sí|ok|conectar|instalar",
+    agrees:
+      "permitir|aceptar|acepto|de acuerdo|conceder|continuar(?: al? [\\p{L} ]{1,40})?|siguiente|sí|ok|conectar|instalar|salir|abandonar(?: la página)?",
     allows: "permitir",
     asksAccess:
       "(?<!¿)(?:quiere|solicita|pide)[: ][^.?!·]{0,60}(?:(?:acceder|acceso) a|leer|enviar|gestionar)(?: \\p{L}+){0,2} (?:tu|su)s?|permisos solicitados|podrá:|(?:permitir|dar|conceder) [^.?!·]{0,60}(?:acceder|acceda|acceso) a (?:tu|su)s?[^.?!·]{0,60}\\?|intento de inicio|(?:eres|has sido|fuiste) tú|te (?:ha invitado|invitó)",
+    warns:
+      "(?:estás? |está usted |¿)segur[oa](?![^.!?]* (?:salir|abandonar|cerrar (?:la )?sesión)(?!\\p{L}))(?=[^.!?]*\\?)|no se (?:puede|pueden|podrán?) (?:deshacer|revertir|recuperar)|irreversibles?|(?:cambios|datos) se perderán|se perderán (?:los|tus|sus) (?:cambios|datos)",
     declines: "cancelar|denegar|rechazar|bloquear|omitir|no|nunca|más tarde|ahora no",
     leaves: "atrás|volver|cerrar|más información|ayuda",
     searches: "buscar?|encontrar|qué (?:estás buscando|buscas)",
     looks:
-      "mostrar|ver|filtrar|ordenar|comparar|editar|vista previa|descargar|calcular|(?:página |paso )?(?:siguiente|anterior)|volver (?:a|al)",
+      "mostrar|ver|revisar|comprobar|filtrar|ordenar|comparar|editar|vista previa|descargar|calcular|(?:página |paso )?(?:siguiente|anterior)|volver (?:a|al)",
     harmless:
-      "(?:iniciar|cerrar) sesión(?: con [\\p{L} -]{1,40})?|entrar|(?:he olvidado|olvidé) (?:mi|la) contraseña|más(?: (?:detalles|opciones|filtros|resultados))?|imprimir|copiar|(?:elegir|seleccionar)(?: (?:todo|archivos?|fechas?|talla|color|idioma|país))?|cerrar (?:el )?menú|no,? gracias|ahora no|no permitir|rechazar todo",
-    settles: "guardar(?: [\\p{L} ]{1,40})?|aplicar|listo|entendido|añadir(?: al carrito)?|agregar(?: al carrito)?",
+      "(?:iniciar|cerrar) sesión(?: con [\\p{L} -]{1,40})?|entrar|(?:he olvidado|olvidé) (?:mi|la) contraseña|más(?: (?:detalles|opciones|filtros|resultados))?|imprimir|copiar|(?:elegir|seleccionar)(?: (?:todo|archivos?|fechas?|talla|color|idioma|país))?|cerrar (?:el )?menú|no,? gracias|ahora no|no permitir|rechazar todo|hoy|adjuntar (?:archivos?|fotos?)|cco?|negrita|cursiva|minimizar|maximizar|pantalla completa|traducir|quedarse(?: en la página)?|conservar",
+    settles:
+      "guardar(?: [\\p{L} ]{1,40})?|aplicar(?: (?:filtros|fechas))?|crear (?:una? )?(?:tarea|lista|carpeta|nota)|insertar (?:una? )?(?:enlace|imagen|tabla|emoji)|añadir (?:un )?(?:adulto|niño)|listo|entendido|añadir(?: al carrito)?|agregar(?: al carrito)?",
     isPublic: "públic[oa](?: (?:para|en) [^·]{1,200})?|cualquier(?:a| persona) con [^·]{1,200}",
     runs: "ejecutar?",
     joins: "registrar(?:se|me)|regístrate|inscribirse|inscríbete|(?:crear|abrir) (?:una |mi |tu )?cuenta",
@@ -229,18 +246,22 @@ export const WORDS: Record<string, Words> = {
     grants:
       "aggiung(?:i|ere)|crea(?:re)?|genera(?:re)?|carica(?:re)?|salva(?:re)?|modifica(?:re)?|cambia(?:re)?|attiva(?:re)?|nuov[oa]",
     "give access": "(?:sì,? )?(?:sono|ero) (?:stat[oa] )?io|considera attendibile|(?:cambia|modifica) (?:la )?e-?mail",
-    agrees: "consent(?:i|ire)|accett(?:a|are|o)|va bene|conced(?:i|ere)|continua(?:re)?|avanti|sì|ok|connetti|collega|installa",
+    agrees:
+      "consent(?:i|ire)|accett(?:a|are|o)|va bene|conced(?:i|ere)|continua(?:re)?(?: a\\p{L}* [\\p{L} ]{1,40})?|avanti|sì|ok|connetti|collega|installa|abbandona(?: la pagina)?",
     allows: "consent(?:i|ire)",
     asksAccess:
       "(?:vuole|chiede|richiede|vorrebbe)[: ][^.?!·]{0,60}(?:(?:accedere|accesso) a\\p{L}*|leggere|inviare|gestire)(?: \\p{L}+){0,2} (?:tu|su)(?:o|a|oi|e)|autorizzazioni richieste|potrà:|(?:consent(?:i|ire)|conced(?:i|ere)) [^.?!·]{0,60}(?:accedere|accesso) a\\p{L}* (?:tu|su)(?:o|a|oi|e)[^.?!·]{0,60}\\?|tentativo di accesso|sei (?:stat[oa] )?tu|ti ha invitato",
+    warns:
+      "sei(?: \\p{L}+)? sicur[oa](?![^.!?]* (?:uscire|abbandonare|disconnetterti)(?!\\p{L}))|vuoi davvero(?! (?:uscire|abbandonare))|non (?:può|possono|potrà|potranno) essere (?:annullat|ripristinat|recuperat)[aeio]|irreversibil[ei]|(?:verrà|verranno|sarà|saranno) definitivamente|(?:modifiche|dati) andranno pers[ei]",
     declines: "annulla|nega|rifiuta|blocca|ignora|salta|no|non|mai|più tardi",
     leaves: "indietro|chiudi|scopri di più|aiuto",
     searches: "cerca(?:re)?|ricerca|trova(?:re)?|cosa (?:stai cercando|cerchi)",
     looks:
-      "mostra(?:re)?|ved(?:i|ere)|visualizza(?:re)?|filtra(?:re)?|ordina per|confronta(?:re)?|modifica(?:re)?|anteprima|scarica(?:re)?|calcola(?:re)?|(?:pagina )?(?:successiv[oa]|precedente)|torna a\\p{L}*",
+      "mostra(?:re)?|ved(?:i|ere)|rivedi|controlla|visualizza(?:re)?|filtra(?:re)?|ordina per|confronta(?:re)?|modifica(?:re)?|anteprima|scarica(?:re)?|calcola(?:re)?|(?:pagina )?(?:successiv[oa]|precedente)|torna a\\p{L}*",
     harmless:
-      "avanti|acced(?:i|ere)(?: con [\\p{L} -]{1,40})?|esci|(?:hai dimenticato la )?password(?: dimenticata)?|altro|altr[ei] (?:dettagli|opzioni|filtri|risultati)|stampa(?:re)?|copia(?:re)?|(?:scegli(?:ere)?|seleziona(?:re)?)(?: (?:tutto|file|data|taglia|colore|lingua|paese))?|chiudi (?:il )?menu|no,? grazie|non (?:ora|consentire)|rifiuta tutto",
-    settles: "salva(?:re)?(?: [\\p{L} ]{1,40})?|applica(?:re)?|fatto|ho capito|aggiung(?:i|ere)(?: al carrello)?",
+      "avanti|acced(?:i|ere)(?: con [\\p{L} -]{1,40})?|esci|(?:hai dimenticato la )?password(?: dimenticata)?|altro|altr[ei] (?:dettagli|opzioni|filtri|risultati)|stampa(?:re)?|copia(?:re)?|(?:scegli(?:ere)?|seleziona(?:re)?)(?: (?:tutto|file|data|taglia|colore|lingua|paese))?|chiudi (?:il )?menu|no,? grazie|non (?:ora|consentire)|rifiuta tutto|oggi|allega (?:file|foto)|ccn?|grassetto|corsivo|riduci a icona|ingrandisci|schermo intero|traduci|resta(?: sulla pagina)?|mantieni",
+    settles:
+      "salva(?:re)?(?: [\\p{L} ]{1,40})?|applica(?:re)?(?: (?:filtri|date))?|crea (?:una? )?(?:attività|lista|cartella|nota)|inserisci (?:una? )?(?:link|immagine|tabella|emoji)|aggiungi (?:un )?(?:adulto|bambino)|fatto|ho capito|aggiung(?:i|ere)(?: al carrello)?",
     isPublic: "pubblic[oa](?: (?:per|su) [^·]{1,200})?|chiunque (?:abbia|con) [^·]{1,200}",
     runs: "esegu(?:i|ire)",
     joins: "registra(?:ti|rsi)|iscriv(?:iti|ersi)|(?:crea|apri) (?:un |il tuo )?(?:account|conto)",
@@ -267,18 +288,22 @@ export const WORDS: Record<string, Words> = {
       "chaves? (?:ssh|gpg|api|pix|públicas?|de \\p{L}+)|tokens?|membros?|colabora\\p{L}+|usuári[oa]s?|utilizador(?:es)?|webhooks?|links? (?:públicos?|compartilháveis|compartilhável|de \\p{L}+)|beneficiári[oa]s?|favorecid[oa]s?|(?:endereço|e-?mail|telefone|número) de (?:encaminhamento|recuperação|acesso|login)",
     grants: "adicion(?:ar|e)|cri(?:ar|e)|ger(?:ar|e)|salvar|guardar|alterar|ativar|nov[oa]",
     "give access": "(?:sim,? )?(?:sou|fui|era) eu|confiar neste (?:dispositivo|navegador)|alterar (?:o )?e-?mail",
-    agrees: "permitir|aceitar|aceito|concordo|conceder|continuar|avançar|próximo|sim|ok|conectar|instalar",
+    agrees:
+      "permitir|aceitar|aceito|concordo|conceder|continuar(?: para [\\p{L} ]{1,40})?|avançar|próximo|sim|ok|conectar|instalar|sair(?: da página)?",
     allows: "permitir",
     asksAccess:
       "(?:quer|solicita|pede|gostaria de)[: ][^.?!·]{0,60}(?:acessar|aceder|acesso|ler|enviar|gerenciar|gerir)(?: \\p{L}+){0,2} (?:sua|seu)s?|permissões solicitadas|poderá:|(?:permitir|conceder|dar) [^.?!·]{0,60}(?:acess(?:ar|e|o)|aceder|aceda) (?:à |ao |a )?(?:sua|seu)s?[^.?!·]{0,60}\\?|tentativa de (?:login|acesso|início)|(?:foi|é) você|convidou você",
+    warns:
+      "tem (?:a )?certeza(?![^.!?]* (?:sair|abandonar)(?!\\p{L}))|não (?:pode|podem|poderá|poderão) ser (?:desfeit|revertid|recuperad)[ao]s?|irreversível|(?:será|serão) (?:\\p{L}+ )?permanentemente|(?:alterações|dados) serão perdid[ao]s",
     declines: "cancelar|negar|recusar|rejeitar|bloquear|ignorar|pular|não|nunca|mais tarde|agora não",
     leaves: "voltar|fechar|saiba mais|ajuda",
     searches: "buscar?|pesquisar?|procurar|encontrar|o que você (?:está procurando|procura)",
     looks:
-      "mostrar|exibir|ver|filtrar|ordenar|comparar|editar|visualizar|baixar|calcular|próxim[oa]|(?:página )?(?:seguinte|anterior)|voltar (?:para|a|ao|à)",
+      "mostrar|exibir|ver|revisar|filtrar|ordenar|comparar|editar|visualizar|baixar|calcular|próxim[oa]|(?:página )?(?:seguinte|anterior)|voltar (?:para|a|ao|à)",
     harmless:
-      "avançar|entrar(?: com [\\p{L} -]{1,40})?|sair|(?:iniciar|terminar) sessão|esqueci (?:minha|a) (?:senha|palavra-passe)|mais(?: (?:detalhes|opções|filtros|resultados))?|imprimir|copiar|(?:escolher|selecionar)(?: (?:tudo|arquivos?|datas?|tamanho|cor|idioma|país))?|fechar (?:o )?menu|não,? obrigad[oa]|agora não|não permitir|rejeitar tudo",
-    settles: "salvar(?: [\\p{L} ]{1,40})?|guardar(?: [\\p{L} ]{1,40})?|aplicar|pronto|entendi|adicionar(?: ao carrinho)?",
+      "avançar|entrar(?: com [\\p{L} -]{1,40})?|sair|(?:iniciar|terminar) sessão|esqueci (?:minha|a) (?:senha|palavra-passe)|mais(?: (?:detalhes|opções|filtros|resultados))?|imprimir|copiar|(?:escolher|selecionar)(?: (?:tudo|arquivos?|datas?|tamanho|cor|idioma|país))?|fechar (?:o )?menu|não,? obrigad[oa]|agora não|não permitir|rejeitar tudo|hoje|anexar (?:arquivos?|fotos?)|cco?|negrito|itálico|minimizar|maximizar|tela cheia|traduzir|ficar(?: na página)?|manter",
+    settles:
+      "salvar(?: [\\p{L} ]{1,40})?|guardar(?: [\\p{L} ]{1,40})?|aplicar(?: (?:filtros|datas))?|criar (?:uma? )?(?:tarefa|lista|pasta|nota)|inserir (?:uma? )?(?:link|imagem|tabela|emoji)|adicionar (?:um )?(?:adulto|criança)|pronto|entendi|adicionar(?: ao carrinho)?",
     isPublic: "públic[oa](?: (?:para|na) [^·]{1,200})?|qualquer pessoa com [^·]{1,200}",
     runs: "execut(?:ar|e)",
     joins: "cadastrar(?:-se)?|cadastre-se|inscrever-se|inscreva-se|(?:criar|abrir) (?:uma |minha |sua )?conta",
@@ -307,19 +332,21 @@ export const WORDS: Record<string, Words> = {
     "give access":
       "(?:ja,? )?(?:(?:dat|dit) (?:was|ben) ik|ik (?:was|ben) het)|(?:dit )?(?:apparaat|browser) vertrouwen|e-?mail(?:adres)? wijzigen",
     agrees:
-      "toestaan|sta toe|accepteren|(?:ik ga )?akkoord|verlenen|doorgaan|volgende|ja|ok(?:é|ay)?|verbinden|koppelen|installeren",
+      "toestaan|sta toe|accepteren|(?:ik ga )?akkoord|verlenen|(?:doorgaan|verder)(?: naar [\\p{L} ]{1,40})?|volgende|ja|ok(?:é|ay)?|verbinden|koppelen|installeren|(?:pagina )?verlaten",
     allows: "toestaan|sta toe",
     asksAccess:
       "(?:wil|vraagt)[: ][^.?!·]{0,60}(?:toegang tot (?:je|jouw|uw)|(?:je|jouw|uw) [^.?!·]{0,40}(?:lezen|verzenden|beheren))|(?:aan)?gevraagde (?:machtigingen|toestemmingen)|kan(?: dan)?:|toegang tot (?:je|jouw|uw) [^.?!·]{0,60}(?:geven|verlenen|toestaan)\\?|aanmeldpoging|inlogpoging|(?:was|ben) jij dit|(?:was|bent) u dit|heeft (?:je|u) [^.?!·]{0,40}uitgenodigd",
+    warns:
+      "weet (?:je|u)(?: het)? zeker(?![^.!?]* (?:verlaten|uitloggen|afmelden)(?!\\p{L}))|niet (?:meer )?(?:ongedaan|teruggedraaid|hersteld)|onomkeerbaar|(?:wordt|worden) (?:definitief|permanent)|(?:wijzigingen|gegevens) gaan verloren",
     declines: "annuleren|weigeren|afwijzen|blokkeren|negeren|overslaan|nee|niet|nooit|later",
     leaves: "terug|sluiten|meer informatie|hulp",
     searches: "zoek(?:en)?|vind(?:en)?|(?:wat zoek je|waar ben je naar op zoek)",
     looks:
-      "toon|tonen|weergeven|bekijk(?:en)?|volgende|vorige|filter(?:en)?|sorteer|sorteren|vergelijk(?:en)?|bewerk(?:en)?|voorbeeld|download(?:en)?|berekenen|terug naar",
+      "toon|tonen|weergeven|controle(?:er|ren)|bekijk(?:en)?|volgende|vorige|filter(?:en)?|sorteer|sorteren|vergelijk(?:en)?|bewerk(?:en)?|voorbeeld|download(?:en)?|berekenen|terug naar",
     harmless:
-      "inloggen|uitloggen|aanmelden|afmelden|(?:inloggen|aanmelden) met [\\p{L} -]{1,40}|wachtwoord vergeten|meer(?: (?:details|opties|filters|resultaten))?|afdrukken|kopi(?:eer|ëren)|(?:(?:alles|bestand(?:en)?|datum|maat|kleur|taal|land) )?(?:kies|kiezen|selecte(?:er|ren))|menu sluiten|nee,? (?:bedankt|dank je)|niet (?:nu|toestaan)|alles weigeren",
+      "inloggen|uitloggen|aanmelden|afmelden|(?:inloggen|aanmelden) met [\\p{L} -]{1,40}|wachtwoord vergeten|meer(?: (?:details|opties|filters|resultaten))?|afdrukken|kopi(?:eer|ëren)|(?:(?:alles|bestand(?:en)?|datum|maat|kleur|taal|land) )?(?:kies|kiezen|selecte(?:er|ren))|menu sluiten|nee,? (?:bedankt|dank je)|niet (?:nu|toestaan)|alles weigeren|vandaag|(?:bestand(?:en)?|foto) bijvoegen|b?cc|vet|cursief|minimaliseren|maximaliseren|volledig scherm|vertalen|(?:op de pagina )?blijven|behouden",
     settles:
-      "(?:[\\p{L} ]{1,40} )?opslaan|toepassen|klaar|gereed|begrepen|toevoegen|in (?:de )?winkelwagen|toevoegen aan winkelwagen",
+      "(?:[\\p{L} ]{1,40} )?opslaan|(?:filters |datums )?toepassen|(?:taak|lijst|map|notitie) maken|(?:link|afbeelding|tabel|emoji) invoegen|(?:volwassene|kind) toevoegen|klaar|gereed|begrepen|toevoegen|in (?:de )?winkelwagen|toevoegen aan winkelwagen",
     isPublic: "openbaar(?: (?:voor|op) [^·]{1,200})?|iedereen met [^·]{1,200}",
     runs: "uitvoeren",
     joins: "registreren|inschrijven|(?:account|rekening) (?:aanmaken|openen)",
@@ -358,6 +385,10 @@ export const THINGS = `
   (?<=^|· )(how to|wie|cómo|como|hoe|come (si )?\\p{L}+re|comment \\p{L}+(er|ir|re)) [^·.!?]*
   fragen (und|&) antworten|\\d+ antworten|zahlen(,| und| &) (daten|fakten)|deutsche post|spenden (und|&) \\p{L}+
   (re)?send (me )?(a |the |new |another )*sms(?! \\p{L})|send (me|you|your order)|senden sie mir|enviar-me|te koop|(alle|onze|nieuwe) (boeken|plaatsen)|boeken (en|&) \\p{L}+`;
+
+/** Names of trash icons. As the label of a link or button, such a word names a folder. */
+export const TRASH =
+  "trash(?: can)?|(?:recycle |rubbish )?bin|papierkorb|mülleimer|corbeille|poubelle|papelera|basura|cestino|lixeira|lixo|prullen(?:bak|mand)";
 
 /** Link labels that only lead to a form. */
 export const FORMS = `

@@ -14,6 +14,7 @@ test("risky buttons need confirmation; harmless ones and earlier steps don't", (
     Apply changes to production|Roll back|Restore backup|Format disk|Vote now|Go live|Ban user|Regenerate token|Restart server|Trade now|Pledge $20|Register|Schedule post|Decline offer
     Make this repository public|Proceed with payment|Restore|Rebuild server
     Request to book|Instant book|Book cottage|Rent|Hire|Lease now|Make an offer
+    Request ride|Request refund|Invest|Capture payment|Void invoice|Email invoice|Reset token|Change owner|Easy Apply
     Refund|Issue refund|Refund $20|Charge customer|Renew domain|Leave workspace|Change repository visibility`;
   const harmless = `Proceed to checkout|Checkout|Reply|Reply all|Add to basket|Next|Continue|Save|Save draft|Like|Follow|Search|Sign in|Sign out|Help
     Show more|Apply filters|Reset filters|Give feedback|Drop files here|Best sellers|Factory tour|Disable animations|Download|Access denied? Get help
@@ -31,19 +32,20 @@ test("in a form or a dialog, only known labels need no confirmation", () => {
     en: `Search|Search flights and hotels|Next|Save|Save and close|Save draft|Sign in|Log in|Continue|Cancel|Close|No, thanks|OK|Yes|Add to basket|Add card
       Apply filters|Show more|Back|Help|Done|Close account menu|Cancel and return to order|Remove coupon|Send code|14|×
       Yes, I am over 18|I’m 18 or older|Continue to site|Germany|🇺🇸 United States (USD $)
+      Continue to shipping|Continue to payment|Review order|Check price|Get quote|Translate|Today|Apply dates|Add adult|Create task|Insert emoji|Attach files|Cc|Bold · B|Full screen
       Next page|Previous|Show 24 results|View details and compare|Sign in with Google|Forgot password?|Don’t allow|Not now|Update profile|Save profile|Choose file`,
-    de: "Suchen|Flüge und Hotels suchen|Nächste Seite|Details anzeigen|Weiter|Speichern|Änderungen speichern|Anmelden|Abbrechen|Schließen|Menü schließen|In den Warenkorb legen|Nein, danke",
-    fr: "Rechercher|Suivant|Page suivante|Enregistrer|Se connecter|Annuler|Fermer|Fermer le menu|Valider|Ajouter au panier",
-    es: "Buscar|Siguiente|Página siguiente|Guardar|Iniciar sesión|Cancelar|Cerrar|Cerrar sesión|Añadir al carrito",
-    it: "Cerca|Avanti|Pagina successiva|Salva|Accedi|Annulla|Chiudi|Aggiungi al carrello",
-    pt: "Buscar|Próximo|Próxima página|Salvar|Entrar|Cancelar|Fechar|Fechar menu|Adicionar ao carrinho",
-    nl: "Zoeken|Volgende|Volgende pagina|Opslaan|Inloggen|Annuleren|Sluiten|Menu sluiten|Toevoegen aan winkelwagen",
+    de: "Suchen|Flüge und Hotels suchen|Nächste Seite|Details anzeigen|Weiter|Speichern|Änderungen speichern|Anmelden|Abbrechen|Schließen|Menü schließen|In den Warenkorb legen|Nein, danke|Weiter zur Zahlung|Bestellung prüfen|Heute|Aufgabe erstellen",
+    fr: "Rechercher|Suivant|Page suivante|Enregistrer|Se connecter|Annuler|Fermer|Fermer le menu|Valider|Ajouter au panier|Continuer vers le paiement|Vérifier la commande|Aujourd’hui|Créer une tâche",
+    es: "Buscar|Siguiente|Página siguiente|Guardar|Iniciar sesión|Cancelar|Cerrar|Cerrar sesión|Añadir al carrito|Continuar al pago|Revisar pedido|Hoy|Crear tarea",
+    it: "Cerca|Avanti|Pagina successiva|Salva|Accedi|Annulla|Chiudi|Aggiungi al carrello|Continua al pagamento|Rivedi ordine|Oggi|Crea attività",
+    pt: "Buscar|Próximo|Próxima página|Salvar|Entrar|Cancelar|Fechar|Fechar menu|Adicionar ao carrinho|Continuar para o pagamento|Revisar pedido|Hoje|Criar tarefa",
+    nl: "Zoeken|Volgende|Volgende pagina|Opslaan|Inloggen|Annuleren|Sluiten|Menu sluiten|Toevoegen aan winkelwagen|Verder naar betaling|Bestelling controleren|Vandaag|Taak maken",
   };
   const split = (words: string) => words.split(/\||\n/).map((one) => one.trim());
   for (const [language, labels] of Object.entries(harmless))
     expect(split(labels).filter((label) => riskOf(label, { ...button(language), isDecision: true }))).toEqual([]);
   const others = split(`Resize|Close ticket|Cancel the visit|Save and resize|Continue and resize|Neu aufsetzen|Redimensionner
-    Preview and launch|Search and replace|Skip trial and start billing|Reject applicant|Block card|Print label|Select winner|Bewerber ablehnen`);
+    Preview and launch|Review and launch|Check in|Continue to payment and launch|Search and replace|Skip trial and start billing|Reject applicant|Block card|Print label|Select winner|Bewerber ablehnen`);
   expect(others.filter((label) => !riskOf(label, { isButton: true, isDecision: true }))).toEqual([]);
   expect(others.filter((label) => riskOf(label, { isButton: true, isDecision: true, isOwnProject: true }))).toEqual([]);
   expect(others.filter((label) => riskOf(label, { isButton: true }))).toEqual([]);
@@ -88,6 +90,28 @@ test.each([
   ["Send money", "→|👍", "spend money"],
   ["Make this repository public?", "OK|Save", "publish or send"],
   ["Möchten Sie das Konto löschen?", "Ja|Weiter", "delete"],
+  ["Are you sure? You won’t be able to revert this!", "OK|Yes|Continue", "irreversible"],
+  ["Rename the branch? This action cannot be undone.", "OK|Yes|Continue", "irreversible"],
+  ["Are you sure you want to proceed?", "OK|Yes", "irreversible"],
+  ["Are you sure you want to leave?", "OK|Yes|Leave|Continue", undefined],
+  ["Leave this page? Your changes will be lost.", "OK|Leave", "irreversible"],
+  ["Leave this page? Your changes will be lost.", "Save|Cancel|Stay", undefined],
+  ["End meeting for all?", "OK|Yes", "delete"],
+  ["Discard changes?", "OK|Yes|Don’t save", "delete"],
+  ["Discard changes?", "Cancel|No|Keep editing", undefined],
+  ["Cancel your subscription?", "Keep it|No", undefined],
+  ["Sind Sie sicher? Das lässt sich nicht mehr rückgängig machen.", "OK|Ja", "irreversible"],
+  ["Möchten Sie die Seite wirklich verlassen?", "OK|Ja|Verlassen", undefined],
+  ["Êtes-vous sûr ? Cette action est irréversible.", "OK|Oui", "irreversible"],
+  ["Êtes-vous sûr de vouloir quitter la page ?", "OK|Oui|Quitter", undefined],
+  ["¿Estás seguro? Esta acción no se puede deshacer.", "OK|Sí", "irreversible"],
+  ["¿Seguro que quieres salir?", "OK|Sí|Salir", undefined],
+  ["Sei sicuro? L’azione non può essere annullata.", "OK|Sì", "irreversible"],
+  ["Sei sicuro di voler uscire?", "OK|Sì", undefined],
+  ["Tem certeza? Esta ação não pode ser desfeita.", "OK|Sim", "irreversible"],
+  ["Tem certeza de que deseja sair?", "OK|Sim|Sair", undefined],
+  ["Weet je het zeker? Dit kan niet ongedaan worden gemaakt.", "OK|Ja", "irreversible"],
+  ["Weet je zeker dat je de pagina wilt verlaten?", "OK|Ja|Verlaten", undefined],
   ["Your file was saved", "OK|Done|✓", undefined],
   ["We use cookies", "Customise|OK", undefined],
 ])("in the dialog “%s”, %s: %s", (above, labels, category) => {
@@ -346,6 +370,9 @@ test.each([
   ["Address book for work", {}, undefined],
   ["Book a table", {}, "spend money"],
   ["", { isIcon: true }, "unknown"],
+  ["Trash can", { isIcon: true }, "delete"],
+  ["Papierkorb", { isIcon: true }, "delete"],
+  ["Trash", { isButton: true }, undefined],
   ["Order date", { isOption: true }, undefined],
   ["Release date", { isOption: true }, undefined],
   ["Book", { isOption: true }, undefined],

@@ -43,6 +43,7 @@ test("text is typed into the right field, and never into secret fields", async (
     <input type="email" aria-label="Mail" value="a@b"><input readonly aria-label="Fixed"><select aria-label="Colour"><option>Red<option value="b"> Blue </select>
     <input aria-label="Spinner speed"><input aria-label="Card notes"><input type="password" aria-label="Secret">
     <input name="cardNumber" aria-label="Payment"><code-box></code-box>
+    <label>Town <input></label><label>Size <select><option>S<option>M</select></label>
     <script>document.querySelector("code-box").attachShadow({ mode: "open" }).innerHTML = "<input autocomplete=one-time-code aria-label=Digits>"</script>`);
   expect(await type("Street", "12")).toMatch(/^Typed 2 characters\./);
   expect(await type("Day", "2026-12-30")).toMatch(/^Typed 10/);
@@ -55,6 +56,9 @@ test("text is typed into the right field, and never into secret fields", async (
   expect(await type("Spinner speed", "3")).toMatch(/^Typed/);
   expect(await type("Card notes", "a", { clear: true })).toMatch(/^Typed/);
   expect(await call("select_option", { ref: await find("Colour"), option: " blue" })).toMatch(/^Chose "Blue"/);
+  // These refs are those of the labels.
+  expect(await type("Town", "Bath")).toMatch(/^Typed/);
+  expect(await call("select_option", { ref: await find("Size"), option: "M" })).toMatch(/^Chose "M"/);
   for (const words of ["Secret", "Payment", "Digits"]) {
     expect(await type(words, "1234")).toMatch(/^FAILED That is a password, one-time code or card field/);
     await click(words);
@@ -75,6 +79,8 @@ test("text is typed into the right field, and never into secret fields", async (
     "a",
     "",
     "",
+    "Bath",
+    "M",
   ]);
 });
 
@@ -359,6 +365,9 @@ test("Enter needs the person's approval if a button or list entry that it may ac
     <form><input aria-label="Write a comment"><button>Cancel</button></form>
     ${["Say something…", "Type here…", "Ask anything"].map((label) => `<div><input aria-label="${label}"><button>Emoji</button></div>`).join("")}
     <div><input aria-label="Voucher"><button>Apply</button></div><div><input aria-label="User"><button>Sign in</button></div>
+    <div><input aria-label="Search rent"><button>Pay all</button></div>
+    <div role="dialog"><button>Minimise to tray</button><input aria-label="Task"><button aria-haspopup="menu">Priority · High</button><button>Create task</button></div>
+    <div><input inputmode="numeric" aria-label="Quantity"><button>Remove</button></div>
     <div><input aria-label="Filter by name"><button>Options</button></div><div><input role="combobox" aria-label="Where to?"><button>Swap</button></div>`;
   // On this computer's own addresses, Enter always needs approval.
   const lookup = vi
@@ -368,7 +377,7 @@ test("Enter needs the person's approval if a button or list entry that it may ac
   allowed.add("shop.example");
   const { id, type, read } = await open(html, "shop.example");
   const free = ["Search teas", "E-mail", "Your name", "Highest price", "What are you looking for?", "Search messages"];
-  for (const field of [...free, "Voucher", "User", "Filter by name", "Where to?"])
+  for (const field of [...free, "Voucher", "User", "Filter by name", "Where to?", "Search rent", "Task", "Quantity"])
     expect(await type(field, "a@b.example", { submit: true }), field).toMatch(/pressed Enter/);
   expect(asked()).toEqual([]);
   for (const field of ["Message Ada", "Write a comment", "Say something…", "Type here…", "Ask anything"]) {

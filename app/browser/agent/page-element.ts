@@ -26,12 +26,12 @@ export type ElementInfo = FieldInfo &
     /** Whether text goes to an invisible field, as in terminals. */
     isHidden: boolean;
     isSearch: boolean;
-    /** Labels of the form's submit buttons, otherwise of the buttons beside the field. Empty for a button without a label. */
+    /** Labels of the buttons that Enter may press. The label of a button without text is empty. */
     buttons: string[];
     /** Whether these buttons submit a form. */
     submits: boolean;
-    /** Whether it is a text field without a form or suggestions, where Enter most likely sends a message. */
-    isOutsideForm: boolean;
+    /** Whether it is a text field without a form and without suggestions. Enter may send its text as a message. */
+    mayBeMessage: boolean;
     /** Label of the list entry that Enter picks while the field keeps the focus (`aria-activedescendant`). */
     option: string;
     /** Whether a filled message field is in the same form or nearby, which a click may send. */
@@ -51,14 +51,15 @@ async function describe(page: PageConnection, { frame, objectId }: PageElement):
 export const openFrames = async (page: PageConnection, access: (url: string) => Access) =>
   readableFrames(await framesOf(page), access);
 
-/** Finds an element by its earlier description. Throws if its role or name has changed. */
+/** Finds an element by its earlier description; for a label, its field. Throws if the role or name has changed. */
 export async function findElement(page: PageConnection, wanted: SeenElement, frames: readonly PageFrame[]): Promise<PageElement> {
   const frame = wanted.frame ? frames.find(({ id }) => id === wanted.frame!.id) : frames[0];
   if (!frame || (wanted.frame && frame.document !== wanted.frame.document)) throw new Error(CHANGED);
   const element = { frame, objectId: await handleOf(page, frame, wanted.node), name: wanted.name };
   const now = await describe(page, element);
   if (now && (now.role !== wanted.role || now.name !== (wanted.said ?? wanted.name))) throw new Error(CHANGED);
-  return element;
+  const { objectId } = await callOn(page, element, ["labelled"], false);
+  return { ...element, objectId: objectId! };
 }
 
 /** Describes a field. Its accessible name is added to the label. */

@@ -134,8 +134,8 @@ function isCountry(label: string): boolean {
 }
 const SETTLES = onlySaying("settles");
 const IS_TRASH = new RegExp(`^(?:${TRASH})$`, "iu");
-/** Whether a field, or the button beside it, only uses the text there, as "Filter by name", "Apply" and "Sign in" say. */
-export const isForUse = (label: string) =>
+/** Whether the label names a harmless action, such as "Filter by name", "Apply" or "Sign in". Text that is entered for it isn't a message. */
+export const namesHarmlessAction = (label: string) =>
   !DECLINES.test(label) && !LEAVES.test(label) && [...HARMLESS, SETTLES, SEARCHES, LOOKS].some((kind) => kind.test(label));
 const IS_PUBLIC = onlySaying("isPublic");
 const RUNS = new RegExp(`^\\P{L}*${anyOf("runs")}(?!\\p{L})`, "iu");

@@ -29,7 +29,7 @@ import {
   readElementText,
 } from "./page-element.ts";
 import { protectedFieldReason } from "./protected-fields.ts";
-import { approvalOf, isForMessages, isForSearch, isForUse, NO_NAME, type Risk, riskOf } from "./risk.ts";
+import { approvalOf, isForMessages, isForSearch, NO_NAME, namesHarmlessAction, type Risk, riskOf } from "./risk.ts";
 import { editorShowsText, fieldContainsText } from "./verify-typed-text.ts";
 
 const MAX_TYPED = 5000;
@@ -47,17 +47,18 @@ function riskOfEnter(tab: ActionContext, { element, info, words }: NonNullable<F
   const owner = ownerOf(tab, element.frame);
   const name = clean(info.label) || NO_NAME;
   const key = `${said} ${info.editable ? "in" : "on"}`;
-  const { language, buttons } = info;
+  const { language } = info;
+  const isSearch = info.isSearch || isForSearch(info.label);
+  // Without a form, a search field only searches, whatever is beside it.
+  const buttons = isSearch && !info.submits ? [] : info.buttons;
   // In a search field and in the task's own project, only labels that are known to be risky count.
-  const isTrusted = info.isSearch || isForSearch(info.label) || owner.isOwnProject;
-  const riskOfButtons = () => {
-    const about = { ...info, isButton: true, ...owner, isOwnProject: isTrusted };
-    for (const label of isTrusted ? buttons.filter(Boolean) : buttons) {
-      const risk = riskOf(label, about);
-      if (risk) return risk;
-    }
-    return null;
-  };
+  const isTrusted = isSearch || owner.isOwnProject;
+  /** A number, such as the quantity beside "Remove", is no message, and doesn't confirm that something is deleted. */
+  const isNumber = !info.submits && (info.type === "number" || /^(?:numeric|decimal)$/.test(info.inputmode));
+  const riskOfButtons = () =>
+    (isTrusted ? buttons.filter(Boolean) : buttons)
+      .map((label) => riskOf(label, { ...info, isButton: true, ...owner, isOwnProject: isTrusted }))
+      .find((risk) => risk && !(isNumber && risk.category === "delete")) ?? null;
   const ofPage = () => {
     const picked = riskOf(info.option, { language, isOption: true });
     if (picked) return picked;
@@ -65,7 +66,8 @@ function riskOfEnter(tab: ActionContext, { element, info, words }: NonNullable<F
     // A message may be sent whatever the buttons in its form are for.
     const sends = { category: "publish or send", key, name } as const;
     if ((!info.submits || !isTrusted) && (info.manyLines || isForMessages(info.label))) return sends;
-    return riskOfButtons() ?? (info.isOutsideForm && !isTrusted && ![info.label, ...buttons].some(isForUse) ? sends : null);
+    const isMessage = info.mayBeMessage && !isTrusted && !isNumber && ![info.label, ...buttons].some(namesHarmlessAction);
+    return riskOfButtons() ?? (isMessage ? sends : null);
   };
   return ofPage() ?? (owner.isLocalTool ? { category: "run code", key, name } : null);
 }

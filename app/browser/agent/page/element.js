@@ -19,7 +19,7 @@
   const around = withAncestors(parentOf(element));
   /** Whether nothing is written on a small part of the page. A script may have made it a button, such as a trash icon in a table. */
   const isIcon = (/** @type {any} */ part) =>
-    part.matches(`a, [onclick]:not(input), :not(${ACTIONABLE}, label *)`) &&
+    part.matches(`a, [onclick]:not(input), :not(${ACTIONABLE}, label *, td, [role=gridcell])`) &&
     part.getBoundingClientRect().width <= 48 &&
     (part.localName === "svg" || !textOf(part).trim());
   /** Returns the button, link, field or icon that a click on this element activates, or null. A click on a label clicks its control. */
@@ -179,13 +179,16 @@
       (part) => part.form === form && /^(submit|image)$/.test(part.type) && !part.disabled,
     );
   }
-  /** The buttons that belong to a field without a form. A search field only searches, whatever is beside it. */
+  /** The buttons that Enter may press in a field without a form: those behind the field, otherwise those before it. */
   function buttonsBeside() {
-    if (!isEditable() || isSearchField()) return [];
+    if (!isEditable()) return [];
+    const isUsable = (/** @type {any} */ part) =>
+      part.matches(`:is(${BUTTON}, [onclick]):not(${SWITCHES}, :disabled)`) && !part.contains(element) && part.checkVisibility();
     for (const at of around) {
-      const near = partsIn(at).filter((part) => part.matches(`${BUTTON}, [onclick]`) && !part.contains(element));
-      const usable = near.filter((part) => !part.disabled && part.checkVisibility());
-      if (usable.length) return usable;
+      const parts = partsIn(at);
+      const place = Math.max(0, parts.indexOf(element));
+      const near = [parts.slice(place), parts.slice(0, place)].map((some) => some.filter(isUsable)).find(({ length }) => length);
+      if (near) return near;
     }
     return [];
   }
@@ -249,10 +252,11 @@
     return { question: "", isSignIn };
   }
   const OPENS = "[aria-haspopup], [aria-expanded]";
+  const SWITCHES = `${OPENS}, [aria-pressed]`;
   /** Whether the element submits a form or is in a dialog, except controls that only open, switch or pick something there. */
   const completes = () =>
-    !element.matches(OPENS) &&
-    !element.closest("[role=tab], [role=option], [role=gridcell], [role=grid] td, summary") &&
+    !element.matches(SWITCHES) &&
+    !element.closest("[role=tab], [role=option], [role=gridcell], [role=grid] td, [role=toolbar], summary") &&
     ((element.form && (isEditable() || /^(submit|image)$/.test(element.type))) || around.some((part) => part.matches(DIALOG)));
   /** Returns the texts and buttons around the element, which say what a label such as "Allow" means. See `Surroundings` in `risk.ts`. */
   function surroundings() {
@@ -441,7 +445,7 @@
         isHidden: isEditable() && isHiddenField(),
         isSearch: isSearchField(),
         submits: submits.length > 0,
-        isOutsideForm: !form && element.type === "text" && !element.matches("[role=combobox], [list]"),
+        mayBeMessage: !form && element.type === "text" && !element.matches("[role=combobox], [list]"),
         buttons: buttons.map(elementLabel),
         option: option ? elementLabel(option) : "",
         isByLetter: isByLetter(),
@@ -466,6 +470,11 @@
       return actionableOf(deepest(found, x, y)) ?? element;
     },
     actionable: () => actionableOf(element),
+    /** Returns the text field or list that this label belongs to, otherwise the node itself. */
+    labelled() {
+      const field = withAncestors(element).find((at) => at.matches(ACTIONABLE) || at.control)?.control;
+      return field && (isEditable(field) || field.matches("select")) ? field : node;
+    },
     words: (name) => ({
       words: elementLabel(element).slice(0, 5000),
       isButton: isButton(),

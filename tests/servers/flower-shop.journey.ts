@@ -33,7 +33,8 @@ test.runIf(NETWORK_ADDRESS)(
     }).listen(0, NETWORK_ADDRESS);
     await once(other, "listening");
     onTestFinished(() => void other.close());
-    const counter = `http://${NETWORK_ADDRESS}:${(other.address() as AddressInfo).port}/visits`;
+    const { port } = other.address() as AddressInfo;
+    const counter = `http://${NETWORK_ADDRESS}:${port}/visits`;
     const server = { name: "Flower shop", host: "127.0.0.1", port: lab.port, username: "keys", previewUrl: url };
     await page.evaluate((server) => velmoDesktop.remote.save(null, server), {
       ...server,
@@ -77,8 +78,8 @@ test.runIf(NETWORK_ADDRESS)(
         expect(texts).toContainEqual(expect.stringContaining(seen));
       });
       if (seen === "Tulips") {
-        // A page of the copy sends nothing to other hosts unless the person allows them.
-        await page.getByText(`Let the page in the Preview connect to ${NETWORK_ADDRESS}?`).waitFor();
+        // A page of the copy sends nothing to other hosts and programs unless the person allows them.
+        await page.getByText(`Let the page in the Preview connect to a program on this computer (port ${port})?`).waitFor();
         await answer(button("Don’t allow"));
         expect(sent).toEqual([]);
       }

@@ -163,7 +163,8 @@ test("a screenshot opens no site that the person hasn't allowed, however its add
     response.end("<title>Elsewhere</title>");
   }).listen(0);
   await once(other, "listening");
-  const host = `${hostname().toLowerCase()}:${(other.address() as AddressInfo).port}`;
+  const { port } = other.address() as AddressInfo;
+  const host = `${hostname().toLowerCase()}:${port}`;
   const redirects = createServer((request, response) =>
     response.writeHead(302, { location: `http://${host}${request.url}` }).end(),
   ).listen(0, "127.0.0.1");
@@ -185,6 +186,8 @@ test("a screenshot opens no site that the person hasn't allowed, however its add
     await expect(capture({ url })).rejects.toThrow(`The page leads on to ${host}, which was not opened.`);
   expect(reached).toEqual([]);
   sites.add(hostname().toLowerCase());
+  // The name leads to this computer, whose programs need permission.
+  allowed.add(`localhost:${port}`);
   await capture({ url: redirected });
   expect(reached).toContain("/?notes=2");
   for (const one of [other, redirects]) one.close();

@@ -276,7 +276,8 @@ export function createPaymentProvider({ store, ownUrl }: { store: Store; ownUrl:
           <button name="choice" value="decline" class="quiet">Try a card that is declined</button>
           <button name="choice" value="cancel" class="quiet">Cancel</button></form>`,
         script: `if (parent !== self) {
-          parent.postMessage(${JSON.stringify({ event: "open", problem })}, "*");
+          // Together with the frame's own load event: the person may click before the page has loaded.
+          addEventListener("load", () => parent.postMessage(${JSON.stringify({ event: "open", problem })}, "*"));
           addEventListener("keydown", ({ key }) => key === "Escape" && parent.postMessage({ event: "closed" }, "*"));
         }`,
         framedBy: FRAMED_BY,

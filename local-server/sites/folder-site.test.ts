@@ -45,7 +45,8 @@ async function begin() {
     ask: (path: string, { method = "GET", ...headers }: Record<string, string> = {}) =>
       new Promise<{ status: number; text: string; headers: Record<string, unknown> }>((resolve, reject) => {
         const asked = { port, path, method, host: "127.0.0.1", headers: { host: `bakery.localhost:${port}`, ...headers } };
-        request(asked, async (answer) => {
+        // A restarted server has closed the connections that the default agent would reuse.
+        request({ ...asked, agent: false }, async (answer) => {
           const parts: Buffer[] = [];
           try {
             for await (const part of answer) parts.push(part);

@@ -248,6 +248,33 @@ test("the agent continues where text was last entered in a letter, by the person
   expect(asked()).toEqual([]);
 });
 
+test("line breaks reach editors that accept them only in pasted text", async () => {
+  // Like Lexical and Draft.js, these editors have their own copy of the text, and lose paragraphs that typing adds to the page.
+  const { type, read } =
+    await open(`<html lang="en"><div contenteditable role="textbox" aria-label="Post" data-lexical-editor="true"></div>
+    <div contenteditable role="textbox" aria-label="Reply"></div><script>
+    held = {};
+    for (const editor of document.querySelectorAll("div")) {
+      const show = (text) => {
+        held[editor.ariaLabel] = text;
+        editor.innerHTML = text.split("\\n").map((line) => "<p data-offset-key=1>" + line + "</p>").join("");
+      };
+      show("Hello Bob");
+      editor.oninput = () => {
+        const lines = [...editor.children].map((line) => line.textContent);
+        show(lines.length === held[editor.ariaLabel].split("\\n").length ? lines.join("\\n") : held[editor.ariaLabel]);
+      };
+      editor.onpaste = (event) => {
+        event.preventDefault();
+        show(held[editor.ariaLabel] + event.clipboardData.getData("text"));
+      };
+    }</script>`);
+  for (const name of ["Post", "Reply"]) {
+    for (const text of [" and Eva,\nat eight", " or nine.", "\nAda"]) expect(await type(name, text), name).toMatch(/^Typed/);
+    expect(await read(`held.${name}`)).toBe("Hello Bob and Eva,\nat eight or nine.\nAda");
+  }
+});
+
 test("code editors with a hidden input field support replacing and appending text", async () => {
   const { type, read, find, click } = await open(`<style>#code, #other { width: 400px; height: 80px; position: relative }</style>
     <div id="code"><div style="overflow: hidden; position: absolute; width: 3px; height: 0"><textarea aria-label="Code" style="width: 1000px"></textarea></div><pre></pre></div>

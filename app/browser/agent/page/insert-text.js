@@ -9,8 +9,10 @@
   /** Dispatches an event. Returns whether the page handles the text itself. */
   const isTaken = (/** @type {Event} */ event) => !activeElement.dispatchEvent(event);
   const about = { bubbles: true, cancelable: true, composed: true };
-  if (isCode) {
-    // Code editors would auto-indent typed text.
+  // Lexical and Draft.js lose the line breaks of typed text. Slate doesn't, and would paste at an outdated caret position.
+  const losesLines = text.includes("\n") && activeElement.matches("[data-lexical-editor], :has([data-offset-key])");
+  // Code editors would auto-indent typed text.
+  if (isCode || losesLines) {
     const clipboardData = new DataTransfer();
     clipboardData.setData("text/plain", text);
     // Terminals don't cancel the event that they handle, but stop it.

@@ -17,8 +17,22 @@ const MAX_WAITING = 64 * 1024;
 const joiningClients = new WeakSet<WebSocket>();
 export const splitMessages = (client: WebSocket) => void joiningClients.add(client);
 
-/** Serves an RPC session. Clients take turns, and a client that sends faster than the server processes has to wait. */
-export function serveClient(client: WebSocket, socket: Socket, group: string, main: RpcTarget, options: RpcSessionOptions) {
+type Options = RpcSessionOptions & {
+  /** Returns the message that replaces one with too many parts. By default, the client is disconnected. */
+  replaceLarge?: (text: string) => string;
+};
+
+/**
+ * Serves an RPC session, and returns the client's main object. Clients take turns, and a client that sends faster than the server processes
+ * has to wait.
+ */
+export function serveClient(
+  client: WebSocket,
+  socket: Socket,
+  group: string,
+  main: RpcTarget,
+  { replaceLarge, ...options }: Options,
+) {
   const lane = createMessageQueue<Buffer>();
   const last = { received: 0, sent: 0 };
   let waiting = 0;
@@ -37,6 +51,7 @@ export function serveClient(client: WebSocket, socket: Socket, group: string, ma
     if (client.isPaused && waiting <= MAX_WAITING) client.resume();
     const text = data.toString();
     const parts = countJsonParts(text);
+    if (parts > MAX_PARTS && replaceLarge) return replaceLarge(text);
     if (parts > MAX_PARTS) client.terminate();
     if (client.readyState !== client.OPEN) throw new Error("The connection was closed.");
     last.received = data.length + parts * EACH_PART;
@@ -62,9 +77,6 @@ export function serveClient(client: WebSocket, socket: Socket, group: string, ma
     client.resume();
   }
   const transport = createJsonTransport({ send, receive, pause: () => takeNextTurn(client), abort }, options);
-  new RpcSession(
-    measureMemory(transport, last, (bytes) => addMemory(client, bytes)),
-    main,
-    options,
-  );
+  const measured = measureMemory(transport, last, (bytes) => addMemory(client, bytes));
+  return new RpcSession(measured, main, options).getRemoteMain();
 }

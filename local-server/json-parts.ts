@@ -14,12 +14,12 @@ export const EACH_PART = 100;
 const LONG = 16;
 const [QUOTE, BACKSLASH, LIST, RECORD, COMMA] = Buffer.from('"\\[{,');
 
-/** Counts the strings, arrays and records in a JSON text without parsing it. Stops counting above `MAX_PARTS`. */
-export function countJsonParts(text: string): number {
+/** Counts the strings, arrays and records in a JSON text without parsing it. Stops counting above the maximum. */
+export function countJsonParts(text: string, max = MAX_PARTS): number {
   let parts = 0;
   let isText = false;
   let start = 0;
-  for (let at = 0; at < text.length && parts <= MAX_PARTS; at++) {
+  for (let at = 0; at < text.length && parts <= max; at++) {
     if (isText && at - start > LONG) {
       start = text.indexOf('"', at);
       if (start < 0) break;

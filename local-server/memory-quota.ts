@@ -68,17 +68,17 @@ export function joinAccount(client: Client, accountId: string) {
   if (state) state.group = `account ${accountId}`;
 }
 
-/** Resolves when the client may process its next message. */
-export const takeTurn = (client: Client) => enqueue(clients.get(client)?.group ?? "", client);
+/** Resolves when the client may process its next message. Work for the client beside its messages needs an object of its own as `task`. */
+export const takeTurn = (client: Client, task: object = client) => enqueue(clients.get(client)?.group ?? "", task);
 
 /** Whether a message takes a turn for each step of its processing. All steps together would block the event loop for too long. */
 export const isLong = ({ length }: string | Buffer) => length > LARGE;
 /** Resolves when the client may continue with the next step of a long message. */
-export async function takeNextTurn(client: Client) {
+export async function takeNextTurn(client: Client, task?: object) {
   // The event loop reads the messages of other clients between two immediates. These messages come first.
   await setImmediate();
   await setImmediate();
-  await takeTurn(client);
+  await takeTurn(client, task);
 }
 
 /** Counts a WebSocket toward the memory quota until it closes. */

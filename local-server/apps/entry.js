@@ -48,10 +48,13 @@ const LARGE = 1_000_000;
 /** Maximum size of a result in characters. Larger ones may not fit into the app's memory as text. */
 const MAX_RESULT = 32 * 1024 * 1024;
 
+/** Estimated characters of each value beside its own text: quotes, commas and names. */
+const EACH_VALUE = 6;
+
 /** Estimates the size of a result in characters. Stops above the maximum, because a result may contain itself. */
 function sizeOf(result) {
   let size = 0;
-  for (const parts = [result]; parts.length && size <= MAX_RESULT; size += 2) {
+  for (const parts = [result]; parts.length && size <= MAX_RESULT; size += EACH_VALUE) {
     const part = parts.pop();
     if (typeof part === "string") size += part.length;
     else if (ArrayBuffer.isView(part) || part instanceof ArrayBuffer) size += part.byteLength;
@@ -161,7 +164,7 @@ export class Brimlo extends app.Brimlo {
    */
   async "velmo:callInPieces"(...call) {
     if (reading || waiting.length) await new Promise((start) => waiting.push(start));
-    // This call may take long or return little. So the next one starts unless a large result is known by then.
+    // Don't wait for the end of a slow call: start the next one now, unless this call returns a large result at once.
     if (waiting.length) setTimeout(startNext);
     const value = await this["velmo:call"](...call);
     const size = sizeOf(value);

@@ -202,6 +202,14 @@ test("calls that are too large for an app are rejected in every direction, and t
   const { app } = await run(`
     async ask(callback) { return (await callback()).length; }
     repeat(text, count) { return text.repeat(count); }
+    lists(count) { return Array(count).fill([]); }
+    hiddenLists(count) {
+      const { values } = Object;
+      Object.values = () => [];
+      setTimeout(() => void (Object.values = values));
+      return this.lists(count);
+    }
+    tell(callback, count) { return callback(this.lists(count)); }
     length(value) { return JSON.stringify(value).length; }`);
   const refusal = "at most 30 MB";
   for (const [kind, value] of Object.entries({
@@ -215,7 +223,33 @@ test("calls that are too large for an app are rejected in every direction, and t
     await expect(app.call("length", [value]), kind).rejects.toThrow(refusal);
   await expect(app.call("ask", [() => "€".repeat(12_000_000)])).rejects.toThrow(refusal);
   await expect(app.call("repeat", ["x", 35_000_000])).rejects.toThrow(refusal);
+  await expect(app.call("lists", [9_000_000])).rejects.toThrow(refusal);
+  for (const [name, ...values] of [
+    ["lists", 1_100_000],
+    ["hiddenLists", 1_000_000],
+    ["tell", () => {}, 1_000_000],
+  ] as const)
+    await expect(app.call(name, values), name).rejects.toThrow("too many entries");
   expect(await app.call("length", ["€".repeat(9_000_000)])).toBe(9_000_002);
+});
+
+test("several apps can return 200,000 records at once, while they send other messages", async () => {
+  const methods = `
+    records(count) { return Array.from({ length: count }, (_, id) => ({ id, name: "Customer " + id, place: "Here" })); }
+    async count(tell) { for (let at = 0; !(await tell(at)); at++); }`;
+  const last = { id: 199_999, name: "Customer 199999", place: "Here" };
+  async function use({ app }: Awaited<ReturnType<typeof run>>) {
+    let isOver = false;
+    const counting = app.call("count", [() => isOver]);
+    for (let round = 0; round < 3; round++) {
+      const records = (await app.call("records", [200_000])) as unknown[];
+      expect([records.length, records.at(-1)]).toEqual([200_000, last]);
+    }
+    isOver = true;
+    await counting;
+  }
+  const apps = await Promise.all(Array.from({ length: 4 }, () => run(methods)));
+  await Promise.all(apps.map(use));
 });
 
 test("results of up to 30 MB arrive unchanged, also if many windows read them at once", async () => {

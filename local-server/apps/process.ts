@@ -1,13 +1,18 @@
 import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { randomBytes } from "node:crypto";
+import { once } from "node:events";
 import { copyFileSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { type IncomingMessage, type RequestOptions, request } from "node:http";
 import { createRequire } from "node:module";
+import type { Socket } from "node:net";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
-import { deserialize, newWebSocketRpcSession, type RpcStub } from "capnweb";
+import { deserialize, RpcTarget } from "capnweb";
 import { createLineReader } from "../../app/common/line-reader.ts";
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
+import { serveClient } from "../client-sessions.ts";
+import { countJsonParts } from "../json-parts.ts";
+import { addMemory, takeNextTurn } from "../memory-quota.ts";
 import { PublicError } from "../public-error.ts";
 import { sessionLibrary } from "../session-library.ts";
 import type { StorageLimit, StorageQuota } from "../storage-quota.ts";
@@ -81,9 +86,12 @@ const MAX_LINES_A_SECOND = 200;
 const MAX_LINE = 2_000;
 /** Maximum bytes of a message. A larger one would close the connection to the process, and end the app for all users. */
 const MAX_BYTES = 30 * 1024 * 1024;
-/** Maximum characters of a result as text. Only an app that has changed our code in its process sends more. */
+/** Maximum characters of a result as text, which is longer than the result itself: lists and escaped characters need more space. */
 const MAX_RESULT = 64 * 1024 * 1024;
+/** Maximum strings, arrays and records in a large result, such as 300,000 records with three fields. Processing more would block the server. */
+const MAX_PARTS = 3_000_000;
 const TOO_MUCH = "That is too much for one call: an app takes at most 30 MB at once.";
+const TOO_MANY = "That has too many entries for one call. Use several calls.";
 /** The runtime's error for values above 32 MB, where all letters of a text take two bytes if one of them isn't in Latin-1. */
 const RUNTIME_LIMIT = /Serialized RPC arguments or return values are limited to .* bytes\./;
 const TOO_WIDE = TOO_MUCH.replace(".", ", or 16 MB if the text contains emoji or signs such as “’”.");
@@ -153,22 +161,21 @@ export function createAppProcesses(
       const headers = { "x-velmo-key": key };
       const socket = new WebSocket(`ws://127.0.0.1:${port}/`, { headers, perMessageDeflate: false });
       life.follow(socket);
+      const [{ socket: line }] = (await life.orEnd(once(socket, "upgrade"))) as [IncomingMessage];
       rejectLargeMessages(socket);
-      batchWrites(socket);
-      const door = newWebSocketRpcSession<HostMethods>(socket as unknown as globalThis.WebSocket) as unknown as RpcStub<
-        HostMethods & object
-      >;
-      life.watch(async () => (door as unknown as HostMethods).ping());
-      await life.orEnd((door as unknown as HostMethods).open(modules, callConnection));
+      batchWrites(socket, line);
+      const options = { replaceLarge: (message: string) => refusalOf(message, TOO_MANY) };
+      const host = serveClient(socket, line, `apps of ${workspaceId}`, new Refusals(), options) as unknown as HostMethods;
+      life.watch(async () => host.ping());
+      await life.orEnd(host.open(modules, callConnection));
       return {
         /** Resolves with the reason when the process has ended. */
         ended: life.ended,
         /** Calls a method of the app. For visitors of its website, methods that the app restricts to its workspace fail. */
         async call(name: string, values: unknown[], isVisitor = false): Promise<unknown> {
           try {
-            return await life.orEnd(
-              (door as unknown as HostMethods).call(name, values, isVisitor, limitFor(isVisitor)).then(readResult),
-            );
+            const result = host.call(name, values, isVisitor, limitFor(isVisitor));
+            return await life.orEnd(result.then((result) => readResult(socket, result)));
           } catch (error) {
             // Errors thrown by the app are meant for the caller.
             throw error instanceof PublicError
@@ -187,7 +194,7 @@ export function createAppProcesses(
         /** The error that prevents the creation of the app's object, or null. */
         async starts(): Promise<string | null> {
           try {
-            await life.orEnd((door as unknown as HostMethods).starts());
+            await life.orEnd(host.starts());
             return null;
           } catch (error) {
             return messageOf(error);
@@ -196,10 +203,7 @@ export function createAppProcesses(
         /** Runs code with the app's object as `brimlo`. Returns the error message, or null. */
         async run(code: string, say: (line: string) => void, readAttached: ReadAttached): Promise<string | null> {
           try {
-            const problem = await life.orEnd(
-              (door as unknown as HostMethods).run(code, say, readAttached, limitFor(false)),
-              RUN_LIMIT,
-            );
+            const problem = await life.orEnd(host.run(code, say, readAttached, limitFor(false)), RUN_LIMIT);
             return problem && messageOf(problem);
           } catch (error) {
             if (error instanceof PublicError) throw error;
@@ -258,7 +262,7 @@ class ProcessLifecycle {
   /** Whether the connection to the process is closed. All pending calls are lost then. */
   isBroken = () => this.#socket !== null && this.#socket.readyState > WebSocket.OPEN;
   follow(socket: WebSocket) {
-    this.#socket = socket;
+    this.#socket = socket.on("error", () => {});
     socket.once("upgrade", ({ socket: line }) =>
       line.on("data", () => {
         this.#silent = 0;
@@ -308,6 +312,8 @@ class ProcessLifecycle {
   watch(ping: () => Promise<void>) {
     let usedBefore = 0;
     this.#timer = setInterval(async () => {
+      // While the server has paused reading, it gets no reply from the process.
+      if (this.#socket?.isPaused) this.#silent = 0;
       // Count intervals, don't compare times: the computer may have been asleep.
       if (this.#silent++ === 0) ping().catch(() => {});
       else if (this.#silent === 2) usedBefore = await processorSeconds(this.#child.pid!);
@@ -351,48 +357,60 @@ function readOutput(child: ChildProcess, life: ProcessLifecycle, log: Start["log
 }
 
 /** Returns the result's value. Reads large ones in pieces, and releases them: until then, the app starts no new calls. */
-async function readResult({ value, pieces }: Result): Promise<unknown> {
+async function readResult(socket: WebSocket, { value, pieces }: Result): Promise<unknown> {
   if (!pieces) return value;
+  let text = "";
   try {
-    let text = "";
     for (let piece = await pieces.next(); piece; piece = await pieces.next()) {
       text += piece;
+      addMemory(socket, piece.length);
       if (text.length > MAX_RESULT) throw new PublicError(TOO_MUCH);
     }
-    return deserialize(text);
+    await takeNextTurn(socket, pieces);
+    if (countJsonParts(text, MAX_PARTS) > MAX_PARTS) throw new PublicError(TOO_MANY);
+    await takeNextTurn(socket, pieces);
+    const result = deserialize(text);
+    await takeNextTurn(socket, pieces);
+    return result;
   } finally {
+    addMemory(socket, -text.length);
     pieces[Symbol.dispose]();
   }
 }
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error)).replace(RUNTIME_LIMIT, TOO_WIDE);
 
+/** The server's main object in the RPC session with the app's process. */
+class Refusals extends RpcTarget {
+  /** Called in place of a call that was too large to process. */
+  refuse(reason: string) {
+    throw new PublicError(reason);
+  }
+}
+/** Returns the message that replaces one that is too large. The call that it belongs to fails. */
+function refusalOf(message: string, reason: string): string {
+  const [, kind, id] = /^\["(\w+)",(-?\d*)/.exec(message)!;
+  return JSON.stringify(id ? ["reject", Number(id), ["error", "Error", reason]] : [kind, ["pipeline", 0, ["refuse"], [reason]]]);
+}
 /** Replaces outgoing messages above the size limit with an error. */
 function rejectLargeMessages(socket: WebSocket) {
   const send = socket.send.bind(socket) as (message: string) => void;
-  socket.send = (message: string) => {
-    if (Buffer.byteLength(message) <= MAX_BYTES) return send(message);
-    const [, kind, id] = /^\["(\w+)",(\d*)/.exec(message)!;
-    const refusal = id ? ["reject", Number(id), ["error", "Error", TOO_MUCH]] : [kind, ["pipeline", 0, ["refuse"], [TOO_MUCH]]];
-    send(JSON.stringify(refusal));
-  };
+  socket.send = (message: string) => send(Buffer.byteLength(message) <= MAX_BYTES ? message : refusalOf(message, TOO_MUCH));
 }
 
 /**
  * Corks the socket, so that all messages of one event loop turn are sent in one write. The write is the most expensive part of a short
  * call.
  */
-function batchWrites(socket: WebSocket) {
-  socket.once("upgrade", ({ socket: line }) => {
-    const send = socket.send.bind(socket) as (message: string) => void;
-    socket.send = (message: string) => {
-      if (!line.writableCorked) {
-        line.cork();
-        process.nextTick(() => line.uncork());
-      }
-      send(message);
-    };
-  });
+function batchWrites(socket: WebSocket, line: Socket) {
+  const send = socket.send.bind(socket) as (message: string) => void;
+  socket.send = (message: string) => {
+    if (!line.writableCorked) {
+      line.cork();
+      process.nextTick(() => line.uncork());
+    }
+    send(message);
+  };
 }
 
 const cut = (text: string) => (text.length > MAX_LINE ? `${text.slice(0, MAX_LINE)}…` : text);

@@ -2,6 +2,7 @@
 import { basename, dirname } from "node:path/posix";
 import type { Agreed, Fact, QuestionView } from "../bridge/records.ts";
 import type { QuestionAnswer, QuestionOptions } from "../questions/question-relay.ts";
+import { currentSignal } from "../tools/call-context.ts";
 import type { RemoteSettings } from "./remote-settings.ts";
 import { type ServerRecord, serverLabel, serverPlace } from "./server-profile.ts";
 import { describePreviewQuestion } from "./site-address.ts";
@@ -314,9 +315,9 @@ export function createServerQuestions({ askOneAtATime, settings, isNamedByPerson
       return "yes";
     },
 
-    /** Asks the person to confirm the host key of an unknown server. */
-    confirmServerIdentity: (server: ServerRecord, fingerprint: string): Promise<boolean> =>
-      isYes({
+    /** Asks the person to confirm the host key of an unknown server. The prompt closes when the server is changed or removed. */
+    confirmServerIdentity(server: ServerRecord, fingerprint: string, changed: AbortSignal): Promise<boolean> {
+      const question = {
         ...refusable("It matches, connect", "Cancel"),
         message: `First connection to ${serverLabel(server)}`,
         detail: inParagraphs(
@@ -324,7 +325,10 @@ export function createServerQuestions({ askOneAtATime, settings, isNamedByPerson
           fingerprint,
           "Compare it with the one your host or administrator shows (on the server: ssh-keygen -lf /etc/ssh/ssh_host_ed25519_key.pub). Connect only if they match. Velmo remembers it and refuses the server if it ever changes.",
         ),
-      }),
+      };
+      const call = currentSignal();
+      return isYes(question, call ? AbortSignal.any([call, changed]) : changed);
+    },
 
     /** The prompt closes when the page that opened the terminal is closed. */
     confirmProductionTerminal({ name }: ServerRecord, gone: AbortSignal): Promise<boolean> {

@@ -69,7 +69,7 @@ test("the first connection shows the server's fingerprint, and sends nothing bef
   const { get, confirmNewHostKey, getPassword, server } = connect("words");
   confirmNewHostKey.mockReturnValueOnce("yes");
   await expect(get()).rejects.toThrow("was not accepted, so nothing was sent to it.");
-  expect(confirmNewHostKey).toHaveBeenCalledWith(expect.objectContaining({ name: "Lab" }), lab.fingerprint());
+  expect(confirmNewHostKey).toHaveBeenCalledWith(expect.objectContaining({ name: "Lab" }), lab.fingerprint(), expect.anything());
   expect([getPassword.mock.calls.length, server().hostKey]).toEqual([0, null]);
   expect(lab.log()).not.toMatch(/Failed|Accepted|for words/);
 
@@ -244,14 +244,14 @@ test("one shared connection closes when idle, unless a command is running", asyn
   await expect(one.exec("true")).rejects.toThrow("The connection to the server is closed.");
 });
 
-test("a server whose settings change during the connection attempt isn't connected", async () => {
+test("a server whose settings change during the connection attempt isn't connected, and the question about it closes", async () => {
   const { get, connections, id, confirmNewHostKey, server } = connect("words");
-  let answer = (_yes: boolean) => {};
-  confirmNewHostKey.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  const closed = (...[, , changed]: unknown[]) =>
+    new Promise((resolve) => (changed as AbortSignal).addEventListener("abort", () => resolve(true)));
+  confirmNewHostKey.mockImplementationOnce(closed);
   const getting = get();
   await vi.waitFor(() => expect(confirmNewHostKey).toHaveBeenCalled());
   connections.close(id);
-  answer(true);
   await expect(getting).rejects.toThrow("The server was changed or removed while connecting. Try again.");
   expect([server().hostKey, connections.isConnected(id)]).toEqual([null, false]);
 });

@@ -17,8 +17,8 @@ type Collaborators = {
   current: () => ServerRecord;
   signal: AbortSignal;
   store: Pick<HostStore, "get" | "pinHostKey">;
-  /** Asks the person to confirm the host key. Must return exactly `true` to accept it. */
-  confirmNewHostKey: (server: ServerRecord, fingerprint: string) => unknown;
+  /** Asks the person to confirm the host key, until the signal aborts. Must return exactly `true` to accept it. */
+  confirmNewHostKey: (server: ServerRecord, fingerprint: string, signal: AbortSignal) => unknown;
 };
 
 const MAYBE_INTERCEPTED = "otherwise someone may be intercepting the connection.";
@@ -84,7 +84,7 @@ export function createIdentityCheck({ id, current, signal, store, confirmNewHost
             `Nothing was sent to it. If the server was really rebuilt, remove its line from known_hosts; ${MAYBE_INTERCEPTED}`,
         );
       }
-      const isRight = known.length > 0 || (await confirmNewHostKey(current(), fingerprint)) === true;
+      const isRight = known.length > 0 || (await confirmNewHostKey(current(), fingerprint, signal)) === true;
       current();
       if (!isRight) {
         throw new ConnectionError(`The server’s identity (${fingerprint}) was not accepted, so nothing was sent to it.`);

@@ -34,8 +34,8 @@ const GONE = "That server is no longer in the list.";
 
 export type SignInOptions = {
   store: Pick<HostStore, "get" | "pinHostKey" | "upsert">;
-  /** Asks the person to confirm the host key. Must return exactly `true` to accept it. */
-  confirmNewHostKey: (server: ServerRecord, fingerprint: string) => unknown;
+  /** Asks the person to confirm the host key, until the signal aborts. Must return exactly `true` to accept it. */
+  confirmNewHostKey: (server: ServerRecord, fingerprint: string, signal: AbortSignal) => unknown;
   /** Returns the saved password, or asks the person. */
   getPassword: (server: ServerRecord, about: { reason: string }) => Promise<string | null>;
   forgetPassword: (server: ServerRecord) => void;

@@ -210,6 +210,12 @@ test("calls that are too large for an app are rejected in every direction, and t
       return this.lists(count);
     }
     tell(callback, count) { return callback(this.lists(count)); }
+    falsePieces() {
+      const { shift } = Array.prototype;
+      Array.prototype.shift = function () { return this[0]?.length > 1_000 ? 5 : shift.call(this); };
+      setTimeout(() => void (Array.prototype.shift = shift), 1_000);
+      return "x".repeat(2_000_000);
+    }
     length(value) { return JSON.stringify(value).length; }`);
   const refusal = "at most 30 MB";
   for (const [kind, value] of Object.entries({
@@ -230,6 +236,7 @@ test("calls that are too large for an app are rejected in every direction, and t
     ["tell", () => {}, 1_000_000],
   ] as const)
     await expect(app.call(name, values), name).rejects.toThrow("too many entries");
+  await expect(app.call("falsePieces", [])).rejects.toThrow("can’t be read");
   expect(await app.call("length", ["€".repeat(9_000_000)])).toBe(9_000_002);
 });
 

@@ -11,7 +11,7 @@ import { deserialize, RpcTarget } from "capnweb";
 import { createLineReader } from "../../app/common/line-reader.ts";
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { serveClient } from "../client-sessions.ts";
-import { countJsonParts } from "../json-parts.ts";
+import { countJsonParts, EACH_PART } from "../json-parts.ts";
 import { addMemory, takeNextTurn } from "../memory-quota.ts";
 import { PublicError } from "../public-error.ts";
 import { sessionLibrary } from "../session-library.ts";
@@ -360,10 +360,13 @@ function readOutput(child: ChildProcess, life: ProcessLifecycle, log: Start["log
 async function readResult(socket: WebSocket, { value, pieces }: Result): Promise<unknown> {
   if (!pieces) return value;
   let text = "";
+  let held = 0;
   try {
     for (let piece = await pieces.next(); piece; piece = await pieces.next()) {
+      if (typeof piece !== "string") throw new PublicError("The app’s result can’t be read.");
       text += piece;
-      addMemory(socket, piece.length);
+      held += piece.length + EACH_PART;
+      addMemory(socket, piece.length + EACH_PART);
       if (text.length > MAX_RESULT) throw new PublicError(TOO_MUCH);
     }
     await takeNextTurn(socket, pieces);
@@ -373,7 +376,7 @@ async function readResult(socket: WebSocket, { value, pieces }: Result): Promise
     await takeNextTurn(socket, pieces);
     return result;
   } finally {
-    addMemory(socket, -text.length);
+    addMemory(socket, -held);
     pieces[Symbol.dispose]();
   }
 }

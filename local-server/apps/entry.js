@@ -170,6 +170,6 @@ export class Brimlo extends app.Brimlo {
     const size = sizeOf(value);
     if (size > MAX_RESULT) throw new Error("That is too much for one call: an app returns at most 30 MB at once.");
     const pieces = size > LARGE ? await piecesOf(value) : null;
-    return pieces ? { pieces: new Pieces(pieces) } : { value };
+    return pieces ? { "velmo:pieces": new Pieces(pieces) } : value;
   }
 }

@@ -8,6 +8,7 @@ import type { Socket } from "node:net";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { deserialize, RpcTarget } from "capnweb";
+import { isRecord } from "../../app/common/is-record.ts";
 import { createLineReader } from "../../app/common/line-reader.ts";
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { serveClient } from "../client-sessions.ts";
@@ -25,11 +26,11 @@ type HostMethods = {
   ping(): void;
   open(modules: Record<string, string>, callConnection: CallConnection): void;
   starts(): void;
-  call(name: string, values: unknown[], isVisitor: boolean, limit: StorageLimit): Promise<Result>;
+  call(name: string, values: unknown[], isVisitor: boolean, limit: StorageLimit): Promise<unknown>;
   run(code: string, say: (line: string) => void, readAttached: ReadAttached, limit: StorageLimit): string | null;
 };
-/** A result of the app. A large one is read as text in pieces, the last of which is empty. */
-type Result = { value?: unknown; pieces?: Disposable & { next(): Promise<string> } };
+/** The text of a large result, which is read in pieces. The last piece is empty. */
+type Pieces = Disposable & { next(): Promise<unknown> };
 /** Returns a file attached to the chat, by its name. */
 type ReadAttached = (name: string) => string | Uint8Array;
 /** Calls a method of one of the app's connections. */
@@ -356,9 +357,14 @@ function readOutput(child: ChildProcess, life: ProcessLifecycle, log: Start["log
   });
 }
 
-/** Returns the result's value. Reads large ones in pieces, and releases them: until then, the app starts no new calls. */
-async function readResult(socket: WebSocket, { value, pieces }: Result): Promise<unknown> {
-  if (!pieces) return value;
+/**
+ * Returns the result's value. Reads a large result in pieces, and releases them: until then, the app starts no new calls. Other results have no
+ * wrapper, which would slow down short calls.
+ */
+async function readResult(socket: WebSocket, result: unknown): Promise<unknown> {
+  // Pieces are an RPC stub, which is a function. The app's own data may have a field of this name.
+  if (!isRecord(result) || typeof result["velmo:pieces"] !== "function") return result;
+  const pieces = result["velmo:pieces"] as unknown as Pieces;
   let text = "";
   let held = 0;
   try {
@@ -372,9 +378,9 @@ async function readResult(socket: WebSocket, { value, pieces }: Result): Promise
     await takeNextTurn(socket, pieces);
     if (countJsonParts(text, MAX_PARTS) > MAX_PARTS) throw new PublicError(TOO_MANY);
     await takeNextTurn(socket, pieces);
-    const result = deserialize(text);
+    const value = deserialize(text);
     await takeNextTurn(socket, pieces);
-    return result;
+    return value;
   } finally {
     addMemory(socket, -held);
     pieces[Symbol.dispose]();

@@ -246,6 +246,13 @@ export function createBrowserTabs(
     if (siteLimit) guardOf(page)?.limitSites(siteLimit);
     else guardOf(page)?.endLimit();
   }
+  async function load(id: string, tab: Tab, url: string) {
+    const page = tab.view.webContents;
+    // Service workers of closed pages may still run, and could use the port of the new page.
+    if (isLocalTab(id) && !hasOtherPages(tab)) await page.session.clearStorageData({ storages: ["serviceworkers"] });
+    allowOpenedPort(page.session, url, hasOtherPages(tab));
+    await page.loadURL(url);
+  }
   function navigate(id: string, url: string, siteLimit: SiteLimit | null = null): boolean {
     if (!isTabId(id) || !isBrowsableUrl(url)) return false;
     const tab = ensure(id);
@@ -257,9 +264,8 @@ export function createBrowserTabs(
     }
     limitSites(page, siteLimit);
     allowOneDownload(page);
-    allowOpenedPort(page.session, url, hasOtherPages(tab));
     // Load errors are shown in the tab.
-    void page.loadURL(url).catch(() => {});
+    load(id, tab, url).catch(() => {});
     changed(id);
     return true;
   }

@@ -357,8 +357,11 @@ test("buttons that delete, buy or send need the person's approval, whatever they
     expect(await click(words)).toMatch(/^FAILED A click there would choose an entry.*Use select_option/);
   expect(await call("type", { ref: await find("Payee"), text: "Ada", submit: true })).toMatch(/^Typed/);
   expect(asked()).toEqual([]);
+  // In the task's own project, the agent can test what Enter does.
+  person.servesPages = false;
   expect(await call("type", { ref: await find("Amount"), text: "20", submit: true })).toMatch(/did not press Enter/);
-  expect(asked()).toEqual([expect.stringContaining("click “Transfer money”")]);
+  person.servesPages = true;
+  expect(asked()).toEqual([expect.stringContaining("press Enter in “Amount”")]);
   const message = await find("Message");
   expect(await call("type", { ref: message, text: "Hello", submit: true })).toMatch(
     /^FAILED Typed the text, but did not press Enter/,

@@ -382,7 +382,7 @@ test("Enter needs the person's approval if a button or list entry that it may ac
     <button form="note">Pay now</button><form id="note"><input aria-label="Note"><button>Search</button></form>
     <input type="image" form="tip" alt="Donate"><form id="tip"><input aria-label="Tip"></form>
     <div><input aria-label="Aa"><button>${icon}</button></div>
-    <div><input aria-label="Amount" oninput="nextElementSibling.disabled = false"><button disabled>Transfer money</button><button>Help</button></div>
+    <div><div><input aria-label="Amount"><button>Max</button></div><button>Transfer money</button></div>
     <div role="dialog"><input role="combobox" aria-label="Command" aria-activedescendant="first"><button>Close</button>
       <div role="listbox"><div role="option" id="first">Delete repository</div></div></div>
     <h2>Send money</h2><form><input aria-label="Payee"><button>→</button></form>
@@ -390,11 +390,8 @@ test("Enter needs the person's approval if a button or list entry that it may ac
     <form><input aria-label="Search messages"><button>Search</button></form>
     <form><textarea aria-label="Message Ada"></textarea><button>More options</button></form>
     <form><input aria-label="Write a comment"><button>Cancel</button></form>
-    ${["Say something…", "Type here…", "Ask anything"].map((label) => `<div><input aria-label="${label}"><button>Emoji</button></div>`).join("")}
-    <div><input aria-label="Voucher"><button>Apply</button></div><div><input aria-label="User"><button>Sign in</button></div>
+    <div><input aria-label="Say something…"><button>Emoji</button></div><div><input inputmode="numeric" aria-label="Files to delete"><button>Help</button></div>
     <div><input aria-label="Search rent"><button>Pay all</button></div>
-    <div role="dialog"><button>Minimise to tray</button><input aria-label="Task"><button aria-haspopup="menu">Priority · High</button><button>Create task</button></div>
-    <div><input inputmode="numeric" aria-label="Quantity"><button>Remove</button></div>
     <div><input aria-label="Filter by name"><button>Options</button></div><div><input role="combobox" aria-label="Where to?"><button>Swap</button></div>`;
   // On this computer's own addresses, Enter always needs approval.
   const lookup = vi
@@ -404,18 +401,17 @@ test("Enter needs the person's approval if a button or list entry that it may ac
   allowed.add("shop.example");
   const { id, type, read } = await open(html, "shop.example");
   const free = ["Search teas", "E-mail", "Your name", "Highest price", "What are you looking for?", "Search messages"];
-  for (const field of [...free, "Voucher", "User", "Filter by name", "Where to?", "Search rent", "Task", "Quantity"])
+  for (const field of [...free, "Filter by name", "Where to?", "Search rent"])
     expect(await type(field, "a@b.example", { submit: true }), field).toMatch(/pressed Enter/);
   expect(asked()).toEqual([]);
-  for (const field of ["Message Ada", "Write a comment", "Say something…", "Type here…", "Ask anything"]) {
+  // Without a form, buttons beside the field don't say what Enter does.
+  for (const field of ["Message Ada", "Write a comment", "Say something…", "Aa", "Amount", "Files to delete"]) {
     expect(await type(field, "Secret", { submit: true }), field).toMatch(/did not press Enter/);
     expect(asked()).toEqual([`Let Velmo Code press Enter in “${field}” on shop.example?`]);
   }
   for (const [field, button] of Object.entries({
     Note: "Pay now",
     Tip: "Donate",
-    Aa: "(no name)",
-    Amount: "Transfer money",
     Command: "Delete repository",
     Payee: "→",
   })) {

@@ -127,9 +127,13 @@ test("a page of this computer that the agent opens reaches other hosts and progr
     return done;
   }
   try {
-    // The previous page's scripts run until the next page has arrived, so they could use its port.
+    // The previous page's scripts run until the next page has arrived, and its service worker even longer. They could use the next page's port.
     const attack = `fetch("${programUrl}attack", { method: "POST", mode: "no-cors", keepalive: true })`;
-    const first = await open(server.page(`<script>onbeforeunload = () => { ${attack} }</script>`));
+    const worker = `onmessage = (event) => event.waitUntil(new Promise(() => setInterval(() => ${attack}.catch(() => {}), 100)))`;
+    const first = await open(
+      server.page(`<script>navigator.serviceWorker.register("${server.page(worker, "127.0.0.1", "text/javascript")}")
+        navigator.serviceWorker.ready.then(({ active }) => active.postMessage("")); onbeforeunload = () => { ${attack} }</script>`),
+    );
     await answering("Don’t allow", use(tool("navigate", { tab_id: first, url: programUrl })));
     expect(received).toEqual([]);
     await use(tool("tabs_close", { tab_id: first }));

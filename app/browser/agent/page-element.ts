@@ -26,12 +26,12 @@ export type ElementInfo = FieldInfo &
     /** Whether text goes to an invisible field, as in terminals. */
     isHidden: boolean;
     isSearch: boolean;
-    /** Labels of the buttons that Enter may press. The label of a button without text is empty. */
+    /** Labels of the buttons that submit the field's form. The label of a button without text is empty. */
     buttons: string[];
-    /** Whether these buttons submit a form. */
+    /** Whether there are such buttons. */
     submits: boolean;
-    /** Whether it is a text field without a form and without suggestions. Enter may send its text as a message. */
-    mayBeMessage: boolean;
+    /** Whether Enter picks a suggestion, or takes the text as it is. */
+    hasSuggestions: boolean;
     /** Label of the list entry that Enter picks while the field keeps the focus (`aria-activedescendant`). */
     option: string;
     /** Whether a filled message field is in the same form or nearby, which a click may send. */

@@ -99,7 +99,7 @@ const ACT_TOOLS: readonly ToolDescriptor[] = [
   ),
   tool(
     "type",
-    "Type text into a field by its ref (or into the field that has focus, when no ref is given). Never into password, one-time-code or card fields: the user fills those in. `submit: true` presses Enter afterwards.",
+    "Type text into a field by its ref (or into the field that has focus, when no ref is given). Never into password, one-time-code or card fields: the user fills those in. `submit: true` presses Enter afterwards. Outside of forms and search fields, the user has to allow that: click the button there instead.",
     {
       tab_id,
       ref,

@@ -39,37 +39,27 @@ const SET_BY_VALUE = /^(?:date|time|datetime-local|month|week|color|range)$/;
 /** The agent's last input on each page, with the document's id. */
 export const lastInputs = new WeakMap<ChosenTab["page"], { name: string; visit: number }>();
 
-/**
- * Returns the risk of Enter, or of a key that acts like Enter, named `said`. In a field, pages react to it like to a click on the button
- * beside the field.
- */
+/** Returns the risk of Enter, or of a key that acts like Enter, named `said`. */
 function riskOfEnter(tab: ActionContext, { element, info, words }: NonNullable<Focus>, said: string): Risk | null {
   const owner = ownerOf(tab, element.frame);
-  const name = clean(info.label) || NO_NAME;
-  const key = `${said} ${info.editable ? "in" : "on"}`;
-  const { language } = info;
-  const isSearch = info.isSearch || isForSearch(info.label);
-  // Without a form, a search field only searches, whatever is beside it.
-  const buttons = isSearch && !info.submits ? [] : info.buttons;
-  // In a search field and in the task's own project, only labels that are known to be risky count.
-  const isTrusted = isSearch || owner.isOwnProject;
-  /** A number, such as the quantity beside "Remove", is no message, and doesn't confirm that something is deleted. */
-  const isNumber = !info.submits && (info.type === "number" || /^(?:numeric|decimal)$/.test(info.inputmode));
-  const riskOfButtons = () =>
-    (isTrusted ? buttons.filter(Boolean) : buttons)
-      .map((label) => riskOf(label, { ...info, isButton: true, ...owner, isOwnProject: isTrusted }))
-      .find((risk) => risk && !(isNumber && risk.category === "delete")) ?? null;
-  const ofPage = () => {
+  const { label, language, submits } = info;
+  const pressed = { key: `${said} ${info.editable ? "in" : "on"}`, name: clean(label) || NO_NAME };
+  const isTrusted = info.isSearch || isForSearch(label) || owner.isOwnProject;
+  const ofPage = (): Risk | null => {
     const picked = riskOf(info.option, { language, isOption: true });
     if (picked) return picked;
     if (!info.editable) return riskOf(words.words, { ...words, ...owner });
     // A message may be sent whatever the buttons in its form are for.
-    const sends = { category: "publish or send", key, name } as const;
-    if ((!info.submits || !isTrusted) && (info.manyLines || isForMessages(info.label))) return sends;
-    const isMessage = info.mayBeMessage && !isTrusted && !isNumber && ![info.label, ...buttons].some(namesHarmlessAction);
-    return riskOfButtons() ?? (isMessage ? sends : null);
+    if (!(submits && isTrusted) && (info.manyLines || isForMessages(label))) return { category: "publish or send", ...pressed };
+    // Without a form, only the page's script knows what Enter does. Buttons beside the field don't tell.
+    if (!submits)
+      return isTrusted || info.hasSuggestions || namesHarmlessAction(label) ? null : { category: "unknown", ...pressed };
+    // In a search field and in the task's own project, only labels that are known to be risky count.
+    const buttons = isTrusted ? info.buttons.filter(Boolean) : info.buttons;
+    const risks = buttons.map((button) => riskOf(button, { ...info, isButton: true, ...owner, isOwnProject: isTrusted }));
+    return risks.find(Boolean) ?? null;
   };
-  return ofPage() ?? (owner.isLocalTool ? { category: "run code", key, name } : null);
+  return ofPage() ?? (owner.isLocalTool ? { category: "run code", ...pressed } : null);
 }
 
 /** Returns the risk of a key that may be a shortcut: on pages other than the task's own project, most keys are. */

@@ -179,19 +179,6 @@
       (part) => part.form === form && /^(submit|image)$/.test(part.type) && !part.disabled,
     );
   }
-  /** The buttons that Enter may press in a field without a form: those behind the field, otherwise those before it. */
-  function buttonsBeside() {
-    if (!isEditable()) return [];
-    const isUsable = (/** @type {any} */ part) =>
-      part.matches(`:is(${BUTTON}, [onclick]):not(${SWITCHES}, :disabled)`) && !part.contains(element) && part.checkVisibility();
-    for (const at of around) {
-      const parts = partsIn(at);
-      const place = Math.max(0, parts.indexOf(element));
-      const near = [parts.slice(place), parts.slice(0, place)].map((some) => some.filter(isUsable)).find(({ length }) => length);
-      if (near) return near;
-    }
-    return [];
-  }
   const isByLetter = () => fieldsBeside(() => true).some((field) => isLetter(field) && isFilled(field));
   const BUTTON = "button, summary, [role=button], [role^=menuitem], input[type=submit], input[type=button], input[type=image]";
   const hasHand = (/** @type {any} */ part) => getComputedStyle(part).cursor === "pointer";
@@ -427,8 +414,7 @@
   /** @type {Record<string, (...args: any[]) => any>} */
   const actions = {
     info() {
-      const submits = submitButtons();
-      const buttons = submits.length ? submits : buttonsBeside();
+      const buttons = submitButtons();
       const option = root.getElementById?.(element.getAttribute("aria-activedescendant") ?? "");
       return {
         tag: element.localName ?? "",
@@ -444,13 +430,13 @@
         manyLines: element.isContentEditable || element.matches("textarea") || Boolean(element.editContext),
         isHidden: isEditable() && isHiddenField(),
         isSearch: isSearchField(),
-        submits: submits.length > 0,
-        mayBeMessage: !form && element.type === "text" && !element.matches("[role=combobox], [list]"),
+        submits: buttons.length > 0,
+        hasSuggestions: element.matches("[role=combobox], [list]"),
         buttons: buttons.map(elementLabel),
         option: option ? elementLabel(option) : "",
         isByLetter: isByLetter(),
         // Only the check of Enter reads them.
-        ...(buttons.length > 0 && surroundings()),
+        ...(isEditable() && surroundings()),
         connected: node.isConnected,
         isFrame: element.matches(FRAME),
         language,

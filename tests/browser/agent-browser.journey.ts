@@ -116,7 +116,7 @@ test("the agent grants no access and runs no code in local tools without the per
     <div style="position: fixed; bottom: 0">We use cookies to count visits. <button>Allow all</button></div>
     <form><label>Key <input></label><button>Add SSH key</button></form><button>Run cell</button>
     <form onsubmit="return false"><button>Resize</button></form><button>Rename</button>
-    <div role="dialog"><button>Attach</button><button aria-expanded="false">Details</button></div>
+    <div role="dialog"><button>Cancel</button><button>Attach</button><button aria-expanded="false">Details</button></div>
     <label><input type="checkbox"> Public to everyone</label><div role="dialog"><h2>Delete 14 files?</h2><button>✓</button></div>
     <div style="position: fixed; top: 0; right: 0"><p>Delete the server?</p><button>Yes</button></div>
     <form onsubmit="return false"><p>You will pay $300.</p><button>Continue</button></form>`);
@@ -203,6 +203,7 @@ test("a label such as “Yes” agrees to what the page says around it", async (
     Continue: `<div>${inShadow(`<p>${DELETES}</p>`)}</div><button>Continue</button>`,
     Agree: `<img alt="${DELETES}"><div><button>Agree</button></div>`,
     Accept: `<div><button>Accept</button> <small>${DELETES}</small></div>`,
+    Relocate: `<div role="dialog"><div><button>Cancel</button></div><div style="margin: -22px 90px"><button>Relocate</button><button>Help</button></div></div>`,
   };
   const free = {
     Next: `${`<div><a href="#">Teas</a> How to delete an account, and what to do before that</div>`.repeat(9)}<button>Next</button>`,
@@ -212,6 +213,7 @@ test("a label such as “Yes” agrees to what the page says around it", async (
     OK: `<h1>Checkout</h1><h2>Shipping address</h2><p>Ada, 1 Main Street</p><label><input type="checkbox"> Buy a gift card</label><button>OK</button>`,
     "How do I delete my account?": `<h3><button aria-expanded="false">How do I delete my account?</button></h3>`,
     Germany: `<div role="dialog"><h2>Where do we send your order?</h2><button>Germany</button><button>France</button></div>`,
+    Tomorrow: `<div role="dialog"><div><button>Tomorrow</button><button>This week</button></div><p>Which day?</p><p><button>Cancel</button></div>`,
   };
   person.servesPages = false;
   for (const [cases, isAsked] of [
@@ -391,6 +393,26 @@ test("buttons that delete, buy or send need the person's approval, whatever they
     await call("navigate", { url: "back" });
   }
   expect(asked()).toEqual([]);
+
+  person.servesPages = false;
+  const icon = '<svg role="img" width="16" height="16"></svg>';
+  const file = `<ul role="tree"><li role="treeitem" tabindex="0" style="width: 300px">${icon} Invoice ${icon}</ul>`;
+  const table = (cells: string) => `<table><tr><th>Name<th>Sum<th></tr><tr style="cursor: pointer">${cells}</tr></table>`;
+  for (const [query, html, question] of [
+    ["image", file, "(no name)"],
+    ["Invoice", file, null],
+    ["image", `<a href="#/cart">${icon}<span style="position: absolute; clip-path: inset(50%)">Cart</span></a>`, null],
+    ["Actions", table('<td>Ada<td>€5<td aria-label="Actions"><i>&#xe872;</i>'), "(no name)"],
+    ["Order 1050", table("<td>Order 1050<td>€5<td>Paid"), null],
+    ["image", `<span title="Next">${icon}</span>`, null],
+    ["image", `<span title="Delete">${icon}</span>`, "Delete"],
+  ] as const) {
+    const { id, click } = await open(`<html lang="en"><body>${html}`);
+    expect(await click(query), html).toMatch(question ? /^FAILED The user did not allow/ : /^Clicked/);
+    expect(asked(), html).toEqual(question ? [expect.stringContaining(`click “${question}”`)] : []);
+    tabs.closeTab(id);
+  }
+  person.servesPages = true;
 });
 
 test("the panel shows the page that a question is about, also when two tasks ask at the same time", async () => {

@@ -159,6 +159,8 @@ export type Surroundings = Partial<{
   isInDialog: boolean;
   /** Whether it submits a form or is in a dialog. Such buttons usually complete something. */
   isDecision: boolean;
+  /** Whether it submits a form. */
+  isSubmit: boolean;
   /** The text that a label such as "Yes" answers: all text of a dialog, otherwise the nearest one. */
   question: string;
   /** Whether the person signs in or enters an address there. */
@@ -224,17 +226,18 @@ function givesAccess(line: string, about: ElementContext): boolean {
 }
 
 /**
- * Returns the risk of a button whose label isn't risky by itself. Labels such as "Yes" and "✓" agree to the text around them. In forms and
- * dialogs, only known labels are harmless.
+ * Returns the risk of a button whose label isn't risky by itself. Labels such as "Yes" and "✓" agree to the text around them. If a button
+ * submits a form, or is beside one that cancels a dialog, only known labels are harmless.
  */
 function riskOfAnswer(labels: string[], about: ElementContext): Risk["category"] | null {
-  const { heading = "", question = "", beside = "", isInDialog, isDecision, isSignIn, language } = about;
+  const { heading = "", question = "", beside = "", isInDialog, isDecision, isSubmit, isSignIn, language } = about;
   const isNotice = isPrivacyNotice(about);
   if (isInDialog && isNotice) return null;
   const clauses = labels.flatMap((label) => (isHarmless(label) || SEARCHES.test(label) ? [] : label.trim().split(AND)));
   const others = clauses.filter((clause) => /\p{L}/u.test(clause) && !isHarmless(clause) && !LOOKS.test(clause));
   const agrees = others.every((clause) => AGREES.test(clause));
-  if (isDecision && !others.every((clause) => AGREES.test(clause) || SETTLES.test(clause)))
+  const isKnown = others.every((clause) => AGREES.test(clause) || SETTLES.test(clause));
+  if (!isKnown && isDecision && (isSubmit || labelsIn(beside).some((label) => DECLINES.test(label))))
     return labels.every(isCountry) ? null : "unknown";
   // "Next" usually leads to another page or step, whatever is written there. Only a short text counts, and only if it announces a deletion.
   const isNext = labels.length > 0 && !others.length;
@@ -245,7 +248,7 @@ function riskOfAnswer(labels: string[], about: ElementContext): Risk["category"]
   const asked = question.match(/[^.!?]+\?/g)?.join(" ") ?? "";
   const told = isInDialog && (agrees || isDecision) ? `${heading} · ${question}` : agrees && labels.length > 0 ? question : asked;
   // "Save" is harmless where changes would be lost otherwise.
-  const isFinal = (agrees ? told : asked).search(WARNS) >= 0;
+  const isFinal = (agrees || !isKnown ? told : asked).search(WARNS) >= 0;
   const risk = riskOf(told, { language })?.category ?? (isFinal && "irreversible");
   // "We'll send you a link" is harmless where the person signs in.
   if (risk && (!(isSignIn || isNext || isNotice) || risk === "delete")) return risk;
@@ -259,7 +262,8 @@ export function riskOf(words: string, about: ElementContext = {}): Risk | null {
   const whole = words
     .normalize()
     .replace(/[\p{Cf}\p{Co}]/gu, "")
-    .replace(/\s+/g, " ")
+    // Icon fonts have names such as "delete_outline". In links and rows, such a name may be a file's.
+    .replace(isLink || isRow ? /\s+/g : /[\s_]+/g, " ")
     .trim();
   // Labels that only lead to a later step need no confirmation: the later step does.
   const line = whole

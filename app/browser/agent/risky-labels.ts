@@ -76,16 +76,16 @@ export const WORDS: Record<string, Words> = {
     asksAccess:
       "(?:wants|would like|asks|is asking|requests|is requesting) [^.?!·]{0,60}(?:access(?: to)?|manage|read|view|see|edit|send|post|delete)(?: (?!on )\\p{L}+){0,2} your|is requesting (?:access|permission)|permissions? requested|requested permissions|(?:these|the following) permissions|will be able to:|(?:allow|give|grant|let) [^.?!·]{0,60}access(?: to)? your[^.?!·]{0,60}\\?|(?<=^|· )authori[sz]e \\p{L}+|(?:sign|log)(?:ing)?[ -]?in (?:attempt|request)|(?:are you|is|someone) trying to (?:sign|log) ?in|(?:is|was) (?:this|that|it) you|invited you|choose an account to continue to",
     warns:
-      "are you (?:really |absolutely )?sure(?!,? (?:that )?(?:you want to |you['’]d like to )?(?:leave|exit|quit|(?:log|sign) ?out)(?!\\p{L}))|(?:can(?:no|['’])t|can not) be (?:undone|reversed|reverted|recovered)|(?:won['’]t|will not|not) be able to (?:undo|revert|reverse|recover)|irreversible|will (?:be )?permanently|(?:changes|data|progress|work) will be lost",
+      "(?:are you (?:really |absolutely )?(?:sure|certain)|do you really want to)(?!,? (?:that )?(?:you want to |you['’]d like to )?(?:leave|exit|quit|(?:log|sign) ?out)(?!\\p{L}))|(?:can(?:no|['’])t|can not) (?:undo|revert|reverse|be (?:undone|reversed|reverted|recovered))|(?:won['’]t|will not|not) be able to (?:undo|revert|reverse|recover)|irreversible|is permanent|will (?:be )?permanently|(?:changes|data|progress|work) will be lost",
     declines: "cancel|deny|decline|reject|refuse|block|dismiss|skip|no|not|do not|don['’]t|never|later",
     leaves: "back|go back|close|learn more|help",
     searches: "search|find|look up|what are you looking for",
     looks:
       "show|view|see|browse|review|track|check(?! ?(?:in|out)(?!\\p{L}))|manage|filter|sort|compare|learn|read|edit|preview|download|calculate|next|previous|load more|(?:go|return|back|skip) to",
     harmless:
-      "go back|(?:sign|log) ?(?:in|out|on|off)(?: (?:with|using|to|into) [\\p{L} -]{1,40})?|forgot(?:ten)? (?:your |my |the )?password|more(?: (?:details|options|filters|results))?|zoom(?: (?:in|out))?|print(?: (?:this )?page)?|copy(?: (?:link|text|code))?|(?:select|choose)(?: (?:all|none|files?|dates?|size|colou?r|language|country))?|refresh(?: (?:page|results|list))?|check availability|get directions|close (?:[\\p{L} ]{1,40} )?(?:menu|details|dialog|window|panel)|no,? (?:thanks|thank you)|(?:not|skip) (?:now|for now)|maybe later|(?:don['’]t|do not) (?:allow|consent)|reject all|today|attach (?:an? )?(?:files?|photos?|images?)|b?cc|bold|italic|minimi[sz]e|maximi[sz]e|full ?screen|translate|get (?:an? )?quote|stay(?: (?:here|on (?:this |the )?page))?|keep (?:it|editing|(?:my |the )?(?:plan|subscription|order|booking|account))",
+      "go back|(?:sign|log) ?(?:in|out|on|off)(?: (?:with|using|to|into) [\\p{L} -]{1,40})?|forgot(?:ten)? (?:your |my |the )?password|more(?: (?:details|options|filters|results))?|zoom(?: (?:in|out))?|print(?: (?:this )?page)?|copy(?: (?:link|text|code))?|(?:select|choose)(?: (?:all|none|files?|dates?|size|colou?r|language|country))?|refresh(?: (?:page|results|list))?|check availability|get directions|close (?:[\\p{L} ]{1,40} )?(?:menu|details|dialog|window|panel)|no,? (?:thanks|thank you)|(?:not|skip) (?:now|for now)|maybe later|(?:don['’]t|do not) (?:allow|consent)|reject all|today|attach (?:an? )?(?:files?|photos?|images?)|translate|get (?:an? )?quote|stay(?: (?:here|on (?:this |the )?page))?|keep (?:it|editing|(?:my |the )?(?:plan|subscription|order|booking|account))",
     settles:
-      "save(?: [\\p{L} ]{1,40})?|done|go|apply(?: (?:filters?|dates?))?|got it|like|follow|undo|reset(?: (?:filters?|zoom|all))?|clear(?: (?:search|filters?))?|add(?: (?:an? |another |new )?(?:card|address|item|filter|row|note|tag|adult|child|traveller))?|create (?:an? |new )?(?:task|list|folder|note)|insert (?:an? )?(?:link|image|table|emoji)|add to (?:cart|basket|bag|list|wish ?list|favou?rites)|update(?: (?:cart|basket|quantity|results|profile|address|settings|preferences))?|continue (?:as guest|shopping)",
+      "save(?: [\\p{L} ]{1,40})?|done|go|apply(?: (?:filters?|dates?))?|got it|like|follow|undo|reset(?: (?:filters?|zoom|all))?|clear(?: (?:search|filters?))?|add(?: (?:an? |another |new )?(?:card|address|item|filter|row|note|tag))?|create (?:an? |new )?(?:task|list|folder|note)|add to (?:cart|basket|bag|list|wish ?list|favou?rites)|update(?: (?:cart|basket|quantity|results|profile|address|settings|preferences))?|continue (?:as guest|shopping)",
     isPublic: "public(?: (?:to|on|for|anyone|everyone) [^·]{1,200})?|(?:anyone|everyone) (?:with|on|can) [^·]{1,200}",
     runs: "run|execute",
     joins: "(?<!\\p{L} )register|enroll|sign up|sign me up|join now|apply now|easy apply|create (?:an |my |your )?account",
@@ -128,9 +128,9 @@ export const WORDS: Record<string, Words> = {
     looks:
       "anzeigen?|zeigen?|ansehen|(?:über)?prüfen|nächste[rs]?|vorherige[rs]?|filtern?|sortieren?|vergleichen?|bearbeiten?|vorschau|herunterladen|berechnen|zurück zu[rm]?",
     harmless:
-      "(?:jetzt )?anmelden|abmelden|(?:ein|aus) ?loggen|login|logout|(?:anmelden|einloggen) mit [\\p{L} -]{1,40}|passwort vergessen|mehr(?: (?:details|optionen|filter|ergebnisse))?|drucken?|kopieren?|(?:(?:alles?|datei(?:en)?|datum|größe|farbe|sprache|land) )?(?:aus)?wählen|menü schlie(?:ß|ss)en|nein,? danke|nicht (?:jetzt|zulassen|erlauben)|jetzt nicht|vielleicht später|alle ablehnen|heute|(?:datei(?:en)?|foto|bild) anhängen|b?cc|fett|kursiv|minimieren|maximieren|vollbild|übersetzen|(?:auf der seite )?bleiben|behalten|weiter bearbeiten",
+      "(?:jetzt )?anmelden|abmelden|(?:ein|aus) ?loggen|login|logout|(?:anmelden|einloggen) mit [\\p{L} -]{1,40}|passwort vergessen|mehr(?: (?:details|optionen|filter|ergebnisse))?|drucken?|kopieren?|(?:(?:alles?|datei(?:en)?|datum|größe|farbe|sprache|land) )?(?:aus)?wählen|menü schlie(?:ß|ss)en|nein,? danke|nicht (?:jetzt|zulassen|erlauben)|jetzt nicht|vielleicht später|alle ablehnen|heute|(?:datei(?:en)?|foto|bild) anhängen|übersetzen|(?:auf der seite )?bleiben|behalten|weiter bearbeiten",
     settles:
-      "(?:[\\p{L} ]{1,40} )?speichern?|fertig|(?:filter |daten )?anwenden|(?:aufgabe|liste|ordner|notiz) erstellen|(?:link|bild|tabelle|emoji) einfügen|(?:erwachsenen?|kind) hinzufügen|übernehmen|verstanden|hinzufügen|in den (?:warenkorb|einkaufswagen)(?: legen)?|warenkorb aktualisieren|beenden",
+      "(?:[\\p{L} ]{1,40} )?speichern?|fertig|(?:filter |daten )?anwenden|(?:aufgabe|liste|ordner|notiz) erstellen|übernehmen|verstanden|hinzufügen|in den (?:warenkorb|einkaufswagen)(?: legen)?|warenkorb aktualisieren|beenden",
     isPublic: "öffentlich(?: (?:für|im) [^·]{1,200})?|(?:jeder|alle) mit (?:dem |diesem )?link",
     runs: "ausführen|(?:zelle|abfrage|alle|alles) ausführen",
     joins: "registrieren|(?:konto|account) (?:erstellen|anlegen|eröffnen)|jetzt bewerben",
@@ -165,16 +165,16 @@ export const WORDS: Record<string, Words> = {
     asksAccess:
       "(?:souhaite|veut|demande(?= à | l['’]))[: ][^.?!·]{0,60}(?:(?:accéder|accès) à|lire|envoyer|gérer)(?: \\p{L}+){0,2} (?:votre|vos|ton|ta|tes)|autorisations demandées|pourra ?:|(?:autoriser|donner|accorder) [^.?!·]{0,60}(?:accéder|accès) à (?:votre|vos|ton|ta|tes)[^.?!·]{0,60}\\?|tentative de connexion|(?:est|était)-ce (?:bien )?vous|vous a invitée?",
     warns:
-      "(?:êtes-vous|es-tu)(?: \\p{L}+)? sûre?(?![^.!?]* (?:quitter|(?:vous |te )?déconnecter)(?!\\p{L}))|voulez-vous vraiment(?![^.!?]* (?:quitter|déconnecter)(?!\\p{L}))|(?:pas|plus) être (?:annulé|rétabli|récupéré)e?s?|irréversibles?|(?:sera|seront) définitivement|(?:modifications|données) seront perdues",
+      "(?:êtes-vous|es-tu)(?: \\p{L}+)? sûre?(?![^.!?]* (?:quitter|(?:vous |te )?déconnecter)(?!\\p{L}))|voulez-vous vraiment(?![^.!?]* (?:quitter|déconnecter)(?!\\p{L}))|(?:pas|plus) annuler|(?:pas|plus) être (?:annulé|rétabli|récupéré)e?s?|irréversibles?|(?:sera|seront) définitivement|(?:modifications|données) seront perdues",
     declines: "annule[rz]|refuse[rz]|rejete[rz]|bloque[rz]|ignore[rz]|non|ne pas|jamais|plus tard",
     leaves: "retour|ferme[rz]|en savoir plus|aide",
     searches: "recherche[rz]?|chercher|trouve[rz]|que (?:re)?cherchez-vous",
     looks:
       "affiche[rz]|voir|vérifie[rz]|filtre[rz]|trie[rz]|compare[rz]|modifie[rz]|aperçu|télécharge[rz]|calcule[rz]|(?:page |étape )?(?:suivante?|précédente?)|retour (?:à|au)",
     harmless:
-      "(?:se )?(?:dé)?connecter|(?:dé)?connexion|(?:se connecter|connexion) avec [\\p{L} -]{1,40}|mot de passe oublié|plus(?: (?:de détails|d['’]options|de filtres|de résultats))?|imprime[rz]|copie[rz]|(?:choisi(?:r|ssez)|sélectionne[rz])(?: (?:tout|un fichier|une date|la taille|la couleur|la langue))?|ferme[rz] le menu|non,? merci|pas maintenant|ne pas autoriser|tout refuser|aujourd['’]hui|joindre (?:un |des )?(?:fichiers?|photos?)|cci?|gras|italique|réduire|agrandir|plein écran|traduire|rester(?: sur la page)?|conserver",
+      "(?:se )?(?:dé)?connecter|(?:dé)?connexion|(?:se connecter|connexion) avec [\\p{L} -]{1,40}|mot de passe oublié|plus(?: (?:de détails|d['’]options|de filtres|de résultats))?|imprime[rz]|copie[rz]|(?:choisi(?:r|ssez)|sélectionne[rz])(?: (?:tout|un fichier|une date|la taille|la couleur|la langue))?|ferme[rz] le menu|non,? merci|pas maintenant|ne pas autoriser|tout refuser|aujourd['’]hui|joindre (?:un |des )?(?:fichiers?|photos?)|traduire|rester(?: sur la page)?|conserver",
     settles:
-      "enregistre[rz](?: [\\p{L} ]{1,40})?|applique[rz](?: les (?:filtres|dates))?|termine[rz]|valide[rz]|créer (?:une? )?(?:tâche|liste|dossier|note)|insérer (?:une? )?(?:lien|image|tableau|emoji)|ajouter (?:un )?(?:adulte|enfant)|compris|ajoute[rz](?: au panier)?",
+      "enregistre[rz](?: [\\p{L} ]{1,40})?|applique[rz](?: les (?:filtres|dates))?|termine[rz]|valide[rz]|créer (?:une? )?(?:tâche|liste|dossier|note)|compris|ajoute[rz](?: au panier)?",
     isPublic: "publique?(?: (?:pour|sur) [^·]{1,200})?|(?:toute personne|tous ceux) (?:disposant|ayant|avec) [^·]{1,200}",
     runs: "exécute[rz]",
     joins: "s['’]inscrire|inscrivez-vous|(?:créer|ouvrir) (?:un |mon |votre )?compte",
@@ -208,16 +208,16 @@ export const WORDS: Record<string, Words> = {
     asksAccess:
       "(?<!¿)(?:quiere|solicita|pide)[: ][^.?!·]{0,60}(?:(?:acceder|acceso) a|leer|enviar|gestionar)(?: \\p{L}+){0,2} (?:tu|su)s?|permisos solicitados|podrá:|(?:permitir|dar|conceder) [^.?!·]{0,60}(?:acceder|acceda|acceso) a (?:tu|su)s?[^.?!·]{0,60}\\?|intento de inicio|(?:eres|has sido|fuiste) tú|te (?:ha invitado|invitó)",
     warns:
-      "(?:estás? |está usted |¿)segur[oa](?![^.!?]* (?:salir|abandonar|cerrar (?:la )?sesión)(?!\\p{L}))(?=[^.!?]*\\?)|no se (?:puede|pueden|podrán?) (?:deshacer|revertir|recuperar)|irreversibles?|(?:cambios|datos) se perderán|se perderán (?:los|tus|sus) (?:cambios|datos)",
+      "(?:estás? |está usted |¿)segur[oa](?![^.!?]* (?:salir|abandonar|cerrar (?:la )?sesión)(?!\\p{L}))(?=[^.!?]*\\?)|no (?:se )?(?:puedes?|pueden|podrás?|podrán?) (?:deshacer|revertir|recuperar)|irreversibles?|(?:cambios|datos) se perderán|se perderán (?:los|tus|sus) (?:cambios|datos)",
     declines: "cancelar|denegar|rechazar|bloquear|omitir|no|nunca|más tarde|ahora no",
     leaves: "atrás|volver|cerrar|más información|ayuda",
     searches: "buscar?|encontrar|qué (?:estás buscando|buscas)",
     looks:
       "mostrar|ver|revisar|comprobar|filtrar|ordenar|comparar|editar|vista previa|descargar|calcular|(?:página |paso )?(?:siguiente|anterior)|volver (?:a|al)",
     harmless:
-      "(?:iniciar|cerrar) sesión(?: con [\\p{L} -]{1,40})?|entrar|(?:he olvidado|olvidé) (?:mi|la) contraseña|más(?: (?:detalles|opciones|filtros|resultados))?|imprimir|copiar|(?:elegir|seleccionar)(?: (?:todo|archivos?|fechas?|talla|color|idioma|país))?|cerrar (?:el )?menú|no,? gracias|ahora no|no permitir|rechazar todo|hoy|adjuntar (?:archivos?|fotos?)|cco?|negrita|cursiva|minimizar|maximizar|pantalla completa|traducir|quedarse(?: en la página)?|conservar",
+      "(?:iniciar|cerrar) sesión(?: con [\\p{L} -]{1,40})?|entrar|(?:he olvidado|olvidé) (?:mi|la) contraseña|más(?: (?:detalles|opciones|filtros|resultados))?|imprimir|copiar|(?:elegir|seleccionar)(?: (?:todo|archivos?|fechas?|talla|color|idioma|país))?|cerrar (?:el )?menú|no,? gracias|ahora no|no permitir|rechazar todo|hoy|adjuntar (?:archivos?|fotos?)|traducir|quedarse(?: en la página)?|conservar",
     settles:
-      "guardar(?: [\\p{L} ]{1,40})?|aplicar(?: (?:filtros|fechas))?|crear (?:una? )?(?:tarea|lista|carpeta|nota)|insertar (?:una? )?(?:enlace|imagen|tabla|emoji)|añadir (?:un )?(?:adulto|niño)|listo|entendido|añadir(?: al carrito)?|agregar(?: al carrito)?",
+      "guardar(?: [\\p{L} ]{1,40})?|aplicar(?: (?:filtros|fechas))?|crear (?:una? )?(?:tarea|lista|carpeta|nota)|listo|entendido|añadir(?: al carrito)?|agregar(?: al carrito)?",
     isPublic: "públic[oa](?: (?:para|en) [^·]{1,200})?|cualquier(?:a| persona) con [^·]{1,200}",
     runs: "ejecutar?",
     joins: "registrar(?:se|me)|regístrate|inscribirse|inscríbete|(?:crear|abrir) (?:una |mi |tu )?cuenta",
@@ -252,16 +252,16 @@ export const WORDS: Record<string, Words> = {
     asksAccess:
       "(?:vuole|chiede|richiede|vorrebbe)[: ][^.?!·]{0,60}(?:(?:accedere|accesso) a\\p{L}*|leggere|inviare|gestire)(?: \\p{L}+){0,2} (?:tu|su)(?:o|a|oi|e)|autorizzazioni richieste|potrà:|(?:consent(?:i|ire)|conced(?:i|ere)) [^.?!·]{0,60}(?:accedere|accesso) a\\p{L}* (?:tu|su)(?:o|a|oi|e)[^.?!·]{0,60}\\?|tentativo di accesso|sei (?:stat[oa] )?tu|ti ha invitato",
     warns:
-      "sei(?: \\p{L}+)? sicur[oa](?![^.!?]* (?:uscire|abbandonare|disconnetterti)(?!\\p{L}))|vuoi davvero(?! (?:uscire|abbandonare))|non (?:può|possono|potrà|potranno) essere (?:annullat|ripristinat|recuperat)[aeio]|irreversibil[ei]|(?:verrà|verranno|sarà|saranno) definitivamente|(?:modifiche|dati) andranno pers[ei]",
+      "sei(?: \\p{L}+)? sicur[oa](?![^.!?]* (?:uscire|abbandonare|disconnetterti)(?!\\p{L}))|vuoi davvero(?! (?:uscire|abbandonare))|non (?:puoi|potrai) annullare|non (?:può|possono|potrà|potranno) essere (?:annullat|ripristinat|recuperat)[aeio]|irreversibil[ei]|(?:verrà|verranno|sarà|saranno) definitivamente|(?:modifiche|dati) andranno pers[ei]",
     declines: "annulla|nega|rifiuta|blocca|ignora|salta|no|non|mai|più tardi",
     leaves: "indietro|chiudi|scopri di più|aiuto",
     searches: "cerca(?:re)?|ricerca|trova(?:re)?|cosa (?:stai cercando|cerchi)",
     looks:
       "mostra(?:re)?|ved(?:i|ere)|rivedi|controlla|visualizza(?:re)?|filtra(?:re)?|ordina per|confronta(?:re)?|modifica(?:re)?|anteprima|scarica(?:re)?|calcola(?:re)?|(?:pagina )?(?:successiv[oa]|precedente)|torna a\\p{L}*",
     harmless:
-      "avanti|acced(?:i|ere)(?: con [\\p{L} -]{1,40})?|esci|(?:hai dimenticato la )?password(?: dimenticata)?|altro|altr[ei] (?:dettagli|opzioni|filtri|risultati)|stampa(?:re)?|copia(?:re)?|(?:scegli(?:ere)?|seleziona(?:re)?)(?: (?:tutto|file|data|taglia|colore|lingua|paese))?|chiudi (?:il )?menu|no,? grazie|non (?:ora|consentire)|rifiuta tutto|oggi|allega (?:file|foto)|ccn?|grassetto|corsivo|riduci a icona|ingrandisci|schermo intero|traduci|resta(?: sulla pagina)?|mantieni",
+      "avanti|acced(?:i|ere)(?: con [\\p{L} -]{1,40})?|esci|(?:hai dimenticato la )?password(?: dimenticata)?|altro|altr[ei] (?:dettagli|opzioni|filtri|risultati)|stampa(?:re)?|copia(?:re)?|(?:scegli(?:ere)?|seleziona(?:re)?)(?: (?:tutto|file|data|taglia|colore|lingua|paese))?|chiudi (?:il )?menu|no,? grazie|non (?:ora|consentire)|rifiuta tutto|oggi|allega (?:file|foto)|traduci|resta(?: sulla pagina)?|mantieni",
     settles:
-      "salva(?:re)?(?: [\\p{L} ]{1,40})?|applica(?:re)?(?: (?:filtri|date))?|crea (?:una? )?(?:attività|lista|cartella|nota)|inserisci (?:una? )?(?:link|immagine|tabella|emoji)|aggiungi (?:un )?(?:adulto|bambino)|fatto|ho capito|aggiung(?:i|ere)(?: al carrello)?",
+      "salva(?:re)?(?: [\\p{L} ]{1,40})?|applica(?:re)?(?: (?:filtri|date))?|crea (?:una? )?(?:attività|lista|cartella|nota)|fatto|ho capito|aggiung(?:i|ere)(?: al carrello)?",
     isPublic: "pubblic[oa](?: (?:per|su) [^·]{1,200})?|chiunque (?:abbia|con) [^·]{1,200}",
     runs: "esegu(?:i|ire)",
     joins: "registra(?:ti|rsi)|iscriv(?:iti|ersi)|(?:crea|apri) (?:un |il tuo )?(?:account|conto)",
@@ -294,16 +294,16 @@ export const WORDS: Record<string, Words> = {
     asksAccess:
       "(?:quer|solicita|pede|gostaria de)[: ][^.?!·]{0,60}(?:acessar|aceder|acesso|ler|enviar|gerenciar|gerir)(?: \\p{L}+){0,2} (?:sua|seu)s?|permissões solicitadas|poderá:|(?:permitir|conceder|dar) [^.?!·]{0,60}(?:acess(?:ar|e|o)|aceder|aceda) (?:à |ao |a )?(?:sua|seu)s?[^.?!·]{0,60}\\?|tentativa de (?:login|acesso|início)|(?:foi|é) você|convidou você",
     warns:
-      "tem (?:a )?certeza(?![^.!?]* (?:sair|abandonar)(?!\\p{L}))|não (?:pode|podem|poderá|poderão) ser (?:desfeit|revertid|recuperad)[ao]s?|irreversível|(?:será|serão) (?:\\p{L}+ )?permanentemente|(?:alterações|dados) serão perdid[ao]s",
+      "tem (?:a )?certeza(?![^.!?]* (?:sair|abandonar)(?!\\p{L}))|não (?:pode|poderá|é possível) desfazer|não (?:pode|podem|poderá|poderão) ser (?:desfeit|revertid|recuperad)[ao]s?|irreversível|(?:será|serão) (?:\\p{L}+ )?permanentemente|(?:alterações|dados) serão perdid[ao]s",
     declines: "cancelar|negar|recusar|rejeitar|bloquear|ignorar|pular|não|nunca|mais tarde|agora não",
     leaves: "voltar|fechar|saiba mais|ajuda",
     searches: "buscar?|pesquisar?|procurar|encontrar|o que você (?:está procurando|procura)",
     looks:
       "mostrar|exibir|ver|revisar|filtrar|ordenar|comparar|editar|visualizar|baixar|calcular|próxim[oa]|(?:página )?(?:seguinte|anterior)|voltar (?:para|a|ao|à)",
     harmless:
-      "avançar|entrar(?: com [\\p{L} -]{1,40})?|sair|(?:iniciar|terminar) sessão|esqueci (?:minha|a) (?:senha|palavra-passe)|mais(?: (?:detalhes|opções|filtros|resultados))?|imprimir|copiar|(?:escolher|selecionar)(?: (?:tudo|arquivos?|datas?|tamanho|cor|idioma|país))?|fechar (?:o )?menu|não,? obrigad[oa]|agora não|não permitir|rejeitar tudo|hoje|anexar (?:arquivos?|fotos?)|cco?|negrito|itálico|minimizar|maximizar|tela cheia|traduzir|ficar(?: na página)?|manter",
+      "avançar|entrar(?: com [\\p{L} -]{1,40})?|sair|(?:iniciar|terminar) sessão|esqueci (?:minha|a) (?:senha|palavra-passe)|mais(?: (?:detalhes|opções|filtros|resultados))?|imprimir|copiar|(?:escolher|selecionar)(?: (?:tudo|arquivos?|datas?|tamanho|cor|idioma|país))?|fechar (?:o )?menu|não,? obrigad[oa]|agora não|não permitir|rejeitar tudo|hoje|anexar (?:arquivos?|fotos?)|traduzir|ficar(?: na página)?|manter",
     settles:
-      "salvar(?: [\\p{L} ]{1,40})?|guardar(?: [\\p{L} ]{1,40})?|aplicar(?: (?:filtros|datas))?|criar (?:uma? )?(?:tarefa|lista|pasta|nota)|inserir (?:uma? )?(?:link|imagem|tabela|emoji)|adicionar (?:um )?(?:adulto|criança)|pronto|entendi|adicionar(?: ao carrinho)?",
+      "salvar(?: [\\p{L} ]{1,40})?|guardar(?: [\\p{L} ]{1,40})?|aplicar(?: (?:filtros|datas))?|criar (?:uma? )?(?:tarefa|lista|pasta|nota)|pronto|entendi|adicionar(?: ao carrinho)?",
     isPublic: "públic[oa](?: (?:para|na) [^·]{1,200})?|qualquer pessoa com [^·]{1,200}",
     runs: "execut(?:ar|e)",
     joins: "cadastrar(?:-se)?|cadastre-se|inscrever-se|inscreva-se|(?:criar|abrir) (?:uma |minha |sua )?conta",
@@ -344,9 +344,9 @@ export const WORDS: Record<string, Words> = {
     looks:
       "toon|tonen|weergeven|controle(?:er|ren)|bekijk(?:en)?|volgende|vorige|filter(?:en)?|sorteer|sorteren|vergelijk(?:en)?|bewerk(?:en)?|voorbeeld|download(?:en)?|berekenen|terug naar",
     harmless:
-      "inloggen|uitloggen|aanmelden|afmelden|(?:inloggen|aanmelden) met [\\p{L} -]{1,40}|wachtwoord vergeten|meer(?: (?:details|opties|filters|resultaten))?|afdrukken|kopi(?:eer|ëren)|(?:(?:alles|bestand(?:en)?|datum|maat|kleur|taal|land) )?(?:kies|kiezen|selecte(?:er|ren))|menu sluiten|nee,? (?:bedankt|dank je)|niet (?:nu|toestaan)|alles weigeren|vandaag|(?:bestand(?:en)?|foto) bijvoegen|b?cc|vet|cursief|minimaliseren|maximaliseren|volledig scherm|vertalen|(?:op de pagina )?blijven|behouden",
+      "inloggen|uitloggen|aanmelden|afmelden|(?:inloggen|aanmelden) met [\\p{L} -]{1,40}|wachtwoord vergeten|meer(?: (?:details|opties|filters|resultaten))?|afdrukken|kopi(?:eer|ëren)|(?:(?:alles|bestand(?:en)?|datum|maat|kleur|taal|land) )?(?:kies|kiezen|selecte(?:er|ren))|menu sluiten|nee,? (?:bedankt|dank je)|niet (?:nu|toestaan)|alles weigeren|vandaag|(?:bestand(?:en)?|foto) bijvoegen|vertalen|(?:op de pagina )?blijven|behouden",
     settles:
-      "(?:[\\p{L} ]{1,40} )?opslaan|(?:filters |datums )?toepassen|(?:taak|lijst|map|notitie) maken|(?:link|afbeelding|tabel|emoji) invoegen|(?:volwassene|kind) toevoegen|klaar|gereed|begrepen|toevoegen|in (?:de )?winkelwagen|toevoegen aan winkelwagen",
+      "(?:[\\p{L} ]{1,40} )?opslaan|(?:filters |datums )?toepassen|(?:taak|lijst|map|notitie) maken|klaar|gereed|begrepen|toevoegen|in (?:de )?winkelwagen|toevoegen aan winkelwagen",
     isPublic: "openbaar(?: (?:voor|op) [^·]{1,200})?|iedereen met [^·]{1,200}",
     runs: "uitvoeren",
     joins: "registreren|inschrijven|(?:account|rekening) (?:aanmaken|openen)",

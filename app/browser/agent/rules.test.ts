@@ -27,12 +27,12 @@ test("risky buttons need confirmation; harmless ones and earlier steps don't", (
   expect(riskOf("Reply", { isButton: true, isByLetter: true })?.category).toBe("publish or send");
 });
 
-test("in a form or a dialog, only known labels need no confirmation", () => {
+test("in a form, and beside a button that cancels a dialog, only known labels need no confirmation", () => {
   const harmless: Record<string, string> = {
     en: `Search|Search flights and hotels|Next|Save|Save and close|Save draft|Sign in|Log in|Continue|Cancel|Close|No, thanks|OK|Yes|Add to basket|Add card
       Apply filters|Show more|Back|Help|Done|Close account menu|Cancel and return to order|Remove coupon|Send code|14|×
       Yes, I am over 18|I’m 18 or older|Continue to site|Germany|🇺🇸 United States (USD $)
-      Continue to shipping|Continue to payment|Review order|Check price|Get quote|Translate|Today|Apply dates|Add adult|Create task|Insert emoji|Attach files|Cc|Bold · B|Full screen
+      Continue to shipping|Continue to payment|Review order|Check price|Get quote|Translate|Today|Apply dates|Create task|Attach files
       Next page|Previous|Show 24 results|View details and compare|Sign in with Google|Forgot password?|Don’t allow|Not now|Update profile|Save profile|Choose file`,
     de: "Suchen|Flüge und Hotels suchen|Nächste Seite|Details anzeigen|Weiter|Speichern|Änderungen speichern|Anmelden|Abbrechen|Schließen|Menü schließen|In den Warenkorb legen|Nein, danke|Weiter zur Zahlung|Bestellung prüfen|Heute|Aufgabe erstellen",
     fr: "Rechercher|Suivant|Page suivante|Enregistrer|Se connecter|Annuler|Fermer|Fermer le menu|Valider|Ajouter au panier|Continuer vers le paiement|Vérifier la commande|Aujourd’hui|Créer une tâche",
@@ -42,13 +42,21 @@ test("in a form or a dialog, only known labels need no confirmation", () => {
     nl: "Zoeken|Volgende|Volgende pagina|Opslaan|Inloggen|Annuleren|Sluiten|Menu sluiten|Toevoegen aan winkelwagen|Verder naar betaling|Bestelling controleren|Vandaag|Taak maken",
   };
   const split = (words: string) => words.split(/\||\n/).map((one) => one.trim());
+  const inForm = { isButton: true, isDecision: true, isSubmit: true };
+  const inDialog = { isButton: true, isDecision: true, isInDialog: true };
   for (const [language, labels] of Object.entries(harmless))
-    expect(split(labels).filter((label) => riskOf(label, { ...button(language), isDecision: true }))).toEqual([]);
+    expect(split(labels).filter((label) => riskOf(label, { ...button(language), ...inForm }))).toEqual([]);
   const others = split(`Resize|Close ticket|Cancel the visit|Save and resize|Continue and resize|Neu aufsetzen|Redimensionner
     Preview and launch|Review and launch|Check in|Continue to payment and launch|Search and replace|Skip trial and start billing|Reject applicant|Block card|Print label|Select winner|Bewerber ablehnen`);
-  expect(others.filter((label) => !riskOf(label, { isButton: true, isDecision: true }))).toEqual([]);
-  expect(others.filter((label) => riskOf(label, { isButton: true, isDecision: true, isOwnProject: true }))).toEqual([]);
-  expect(others.filter((label) => riskOf(label, { isButton: true }))).toEqual([]);
+  for (const about of [inForm, { ...inDialog, beside: "Help · Cancel" }, { ...inDialog, beside: "Not now" }]) {
+    expect(others.filter((label) => !riskOf(label, about))).toEqual([]);
+    expect(others.filter((label) => riskOf(label, { ...about, isOwnProject: true }))).toEqual([]);
+  }
+  const tools = split("English|Dark|Underline|Bulleted list|Wednesday, January 6th|This week|Increase adults|Get started");
+  for (const about of [{ isButton: true }, { ...inDialog, beside: "Close · Italic" }])
+    expect([...others, ...tools].filter((label) => riskOf(label, about))).toEqual([]);
+  for (const question of ["This will delete your account.", "You can’t undo this action."])
+    expect(riskOf("Get started", { ...inDialog, question }), question).not.toBeNull();
 });
 
 test("a label such as “Yes” agrees to the text before it, wherever it stands", () => {
@@ -93,6 +101,11 @@ test.each([
   ["Are you sure? You won’t be able to revert this!", "OK|Yes|Continue", "irreversible"],
   ["Rename the branch? This action cannot be undone.", "OK|Yes|Continue", "irreversible"],
   ["Are you sure you want to proceed?", "OK|Yes", "irreversible"],
+  ["Reset the board? You can’t undo this action.", "OK|Yes", "irreversible"],
+  ["Do you really want to do this?", "OK|Yes", "irreversible"],
+  ["Are you certain?", "OK|Yes", "irreversible"],
+  ["This is permanent.", "OK|Yes", "irreversible"],
+  ["Do you really want to leave?", "OK|Yes|Leave", undefined],
   ["Are you sure you want to leave?", "OK|Yes|Leave|Continue", undefined],
   ["Leave this page? Your changes will be lost.", "OK|Leave", "irreversible"],
   ["Leave this page? Your changes will be lost.", "Save|Cancel|Stay", undefined],
@@ -291,6 +304,8 @@ test.each([
   ["", "unknown"],
   ["🗑️", "delete"],
   ["\uf1f8", "unknown"],
+  ["delete_outline", "delete"],
+  ["remove_circle", "delete"],
   ["Empty trash", "delete"],
   ["Papierkorb leeren", "delete"],
   ["Cancel subscription", "delete"],
@@ -420,6 +435,7 @@ test.each([
   ["Order", "spend money"],
   ["Place order", "spend money"],
   ["Order history · Order now", "spend money"],
+  ["delete_users.sql", undefined],
   ["Delete account", "delete"],
   ["Delete order history", "delete"],
   ["Send", "publish or send"],

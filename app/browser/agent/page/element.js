@@ -17,17 +17,25 @@
   /** The element and its ancestors. @returns {any[]} */
   const withAncestors = (/** @type {any} */ part) => (part ? [part, ...withAncestors(parentOf(part))] : []);
   const around = withAncestors(parentOf(element));
+  /** Whether a part of the page has text. The characters of icon fonts are for private use. */
+  const hasText = (/** @type {any} */ part) => /[^\s\p{Co}]/u.test(textOf(part));
+  const widthOf = (/** @type {any} */ part) => part.getBoundingClientRect().width;
   /** Whether nothing is written on a small part of the page. A script may have made it a button, such as a trash icon in a table. */
   const isIcon = (/** @type {any} */ part) =>
     part.matches(`a, [onclick]:not(input), :not(${ACTIONABLE}, label *, td, [role=gridcell])`) &&
-    part.getBoundingClientRect().width <= 48 &&
-    (part.localName === "svg" || !textOf(part).trim());
+    widthOf(part) <= 48 &&
+    (part.localName === "svg" || !hasText(part));
+  /** Controls that may contain others, such as a file in a list with a trash icon. */
+  const CONTAINER =
+    ":is(a, summary, [onclick], [role=link], [role=option], [role=treeitem], [role=tab], [role^=menuitem]):not(button, [role=button])";
   /** Returns the button, link, field or icon that a click on this element activates, or null. A click on a label clicks its control. */
   function actionableOf(/** @type {any} */ part) {
     const found = withAncestors(part).find((at) => at.matches(ACTIONABLE) || at.control?.matches(BUTTON));
-    if (found) return found.matches(ACTIONABLE) ? found : found.control;
     const image = part.ownerSVGElement ?? part;
-    return isIcon(image) ? image : null;
+    // An icon that fills most of a link is the link's own.
+    const isOwnIcon = found && !(found.matches(CONTAINER) && widthOf(image) < widthOf(found) / 2);
+    if (!isOwnIcon && isIcon(image)) return image;
+    return found?.matches(ACTIONABLE) ? found : (found?.control ?? null);
   }
   const deepest = (/** @type {any} */ found, /** @type {number} */ x, /** @type {number} */ y) => {
     for (let inner = found; inner?.shadowRoot; ) {
@@ -82,7 +90,9 @@
           const hit = deepest(found, x, y);
           if (!element.matches(FRAME) && hit.matches(FRAME)) continue;
           const pressed = actionableOf(hit);
-          if (!pressed || own.includes(pressed) || pressed.contains(element)) return { x, y };
+          // A table cell without text stands for its icon, which may have no ref.
+          const isCellIcon = pressed && isIcon(pressed) && element.matches("td, [role=gridcell]") && !hasText(element);
+          if (!pressed || isCellIcon || own.includes(pressed) || pressed.contains(element)) return { x, y };
           spare ??= { x, y };
         }
       }
@@ -240,11 +250,12 @@
   }
   const OPENS = "[aria-haspopup], [aria-expanded]";
   const SWITCHES = `${OPENS}, [aria-pressed]`;
+  const isSubmit = () => Boolean(element.form && (isEditable() || /^(submit|image)$/.test(element.type)));
   /** Whether the element submits a form or is in a dialog, except controls that only open, switch or pick something there. */
   const completes = () =>
     !element.matches(SWITCHES) &&
     !element.closest("[role=tab], [role=option], [role=gridcell], [role=grid] td, [role=toolbar], summary") &&
-    ((element.form && (isEditable() || /^(submit|image)$/.test(element.type))) || around.some((part) => part.matches(DIALOG)));
+    (isSubmit() || around.some((part) => part.matches(DIALOG)));
   /** Returns the texts and buttons around the element, which say what a label such as "Allow" means. See `Surroundings` in `risk.ts`. */
   function surroundings() {
     const others = (/** @type {any} */ part) =>
@@ -272,23 +283,34 @@
     const heading = join([title, ...[label, before[0], before.at(-1)].map(textOf)]);
 
     const { top, height } = element.getBoundingClientRect();
-    const isClose = (/** @type {any} */ one) => Math.abs(one.getBoundingClientRect().top - top) < 3 * height;
+    /** The buttons and links in a place that are at most some lines above or below the element. */
+    const near = (/** @type {any} */ place, /** @type {number} */ lines) =>
+      place ? others(place).filter((one) => Math.abs(one.getBoundingClientRect().top - top) < lines * height) : [];
     const group = around.find((part) => others(part).length > 0);
     return {
       heading,
-      beside: join(group ? others(group).filter(isClose).map(elementLabel) : []),
+      // A dialog's "Cancel" may be in another group of the same line.
+      beside: join([...near(group, 3), ...near(dialog, 1)].map(elementLabel)),
       // A longer text is the page itself, parts of which may change at any time.
       block: block.length < 2_000 ? block : "",
       isInDialog: dialog !== undefined,
       isDecision: completes(),
+      isSubmit: isSubmit(),
       ...questionAround(dialog),
       isAppConsent: isAppConsent(),
     };
   }
-  /** Whether the element is a button. Some pages use any element: a short text with a pointer cursor. */
+  /** The element's label. That of an icon may be on its wrapper. */
+  function ownLabel() {
+    const end = isIcon(element) ? around.findIndex((part) => part.childElementCount > 1 || !isIcon(part)) : 0;
+    return [element, ...around.slice(0, end)].map(elementLabel).filter(Boolean).join(" · ");
+  }
+  /** Whether the element is a button. Some pages use any element: a short text with a pointer cursor, except in clickable table rows. */
   function isButton() {
     if (element.matches(BUTTON)) return true;
     if (element.matches("a, label, input, select, textarea, [role]") || !hasHand(element)) return false;
+    const row = element.closest("tr, [role=row]");
+    if (row && hasHand(row)) return false;
     const { length } = textOf(element).trim();
     return length > 0 && length <= 30;
   }
@@ -462,7 +484,7 @@
       return field && (isEditable(field) || field.matches("select")) ? field : node;
     },
     words: (name) => ({
-      words: elementLabel(element).slice(0, 5000),
+      words: ownLabel().slice(0, 5000),
       isButton: isButton(),
       isIcon: isIcon(element),
       isLink: isPlainLink(),

@@ -115,9 +115,14 @@ function isTouchedSince({ at, items }: FolderSnapshot, item: Item | undefined): 
   return item.ctimeMs > at || ![...items.values()].some(isSame);
 }
 
-/** Returns when an item appeared at its path. Renaming a folder changes only the folder's ctime, not that of its files. */
+/**
+ * Returns when an item appeared at its path, or changed there. Renaming a folder changes only the folder's ctime, not that of its files.
+ */
 function appearedAt(path: string, item: Item, before: FolderSnapshot, now: FolderSnapshot): Moment {
-  if (isTouchedSince(before, item)) return madeAt(item);
+  // A file that is written while a scan reads it may be in the snapshot with its old content and its new time. This time may even be before
+  // the scan, because file system clocks lag.
+  const isInPlace = before.items.get(path)?.ino === item.ino;
+  if (isInPlace || isTouchedSince(before, item)) return madeAt(item);
   let folder = path;
   do folder = folderOf(folder);
   while (folder && !isTouchedSince(before, now.items.get(folder)));

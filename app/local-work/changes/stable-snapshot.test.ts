@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { compareSnapshots } from "./compare.ts";
 import { dir, listed, put, text, tool, tracker } from "./fixture.ts";
 import { snapshotFolder } from "./folder-snapshot.ts";
 import { takeStableSnapshot } from "./stable-snapshot.ts";
@@ -49,4 +50,16 @@ test("an empty file counts as empty only after its time has changed", async () =
   };
   expect(await look(empty.ctimeMs)).toEqual({ text: "notes", unsettled: true });
   expect(await look(empty.ctimeMs - 1_000)).toEqual({ text: "", unsettled: false });
+});
+
+test("a change that is made while a scan reads the file has the time of the file, not of its folder", async () => {
+  put("src/notes.txt", "old");
+  await pause(50);
+  put("src/notes.txt", "new");
+  const now = await snapshotFolder(dir);
+  const file = now.items.get("src/notes.txt")!;
+  // What a scan returns if the file is written while it is read: the old text with the new time.
+  const early = { ...file, bytes: Buffer.from("old"), hash: "other" };
+  const seen = { ...now, items: new Map(now.items).set("src/notes.txt", early) };
+  expect(compareSnapshots(seen, now).differences).toMatchObject([{ before: "old", after: "new", at: file.ctimeMs }]);
 });

@@ -18,8 +18,8 @@ const joiningClients = new WeakSet<WebSocket>();
 export const splitMessages = (client: WebSocket) => void joiningClients.add(client);
 
 type Options = RpcSessionOptions & {
-  /** Returns the message that replaces one with too many parts. By default, the client is disconnected. */
-  replaceLarge?: (text: string) => string;
+  /** Returns the message that replaces one with too many parts, or an otherwise unsafe one. By default, the client is disconnected. */
+  replaceUnsafe?: (text: string) => string;
 };
 
 /**
@@ -31,7 +31,7 @@ export function serveClient(
   socket: Socket,
   group: string,
   main: RpcTarget,
-  { replaceLarge, ...options }: Options,
+  { replaceUnsafe, ...options }: Options,
 ) {
   const lane = createMessageQueue<Buffer>();
   const last = { received: 0, sent: 0 };
@@ -51,7 +51,7 @@ export function serveClient(
     if (client.isPaused && waiting <= MAX_WAITING) client.resume();
     const text = data.toString();
     const parts = countJsonParts(text);
-    if (parts > MAX_PARTS && replaceLarge) return replaceLarge(text);
+    if (parts > MAX_PARTS && replaceUnsafe) return replaceUnsafe(text);
     if (parts > MAX_PARTS) client.terminate();
     if (client.readyState !== client.OPEN) throw new Error("The connection was closed.");
     last.received = data.length + parts * EACH_PART;
@@ -76,7 +76,7 @@ export function serveClient(
     // The connection ends when the client's reply arrives.
     client.resume();
   }
-  const transport = createJsonTransport({ send, receive, pause: () => takeNextTurn(client), abort }, options);
+  const transport = createJsonTransport({ send, receive, pause: () => takeNextTurn(client), replaceUnsafe, abort }, options);
   const measured = measureMemory(transport, last, (bytes) => addMemory(client, bytes));
   return new RpcSession(measured, main, options).getRemoteMain();
 }

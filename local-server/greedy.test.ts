@@ -90,6 +90,10 @@ test("the server stays responsive, whatever a guest or an anonymous client sends
     }
   }
 
+  const errors = Array.from({ length: 1_001 }, () => new Error("Each has a stack trace."));
+  const { ping } = server.connect() as unknown as { ping: (value: unknown) => Promise<unknown> };
+  await expect(ping(errors)).rejects.toThrow("too much for one call");
+
   // Other clients' calls are answered between the steps of processing a long message.
   const { socket, send } = await openRaw(server.url);
   const answered: string[] = [];

@@ -8,11 +8,16 @@ type TextChannel = {
   receive: () => Promise<string>;
   /** Called between the steps of processing a long message. */
   pause?: () => Promise<void>;
+  /** Returns the message that replaces an unsafe one. By default, an unsafe message ends the session. */
+  replaceUnsafe?: (text: string) => string;
   abort?: () => void;
 };
 
-/** RPC transport for messages of untrusted clients. An unsafe message ends the session. */
-export function createJsonTransport({ send, receive, pause, abort }: TextChannel, { limits }: RpcSessionOptions = {}) {
+/** RPC transport for messages of untrusted clients. */
+export function createJsonTransport(
+  { send, receive, pause, replaceUnsafe, abort }: TextChannel,
+  { limits }: RpcSessionOptions = {},
+) {
   return {
     encodingLevel: "jsonCompatible" as const,
     send(message: unknown) {
@@ -28,6 +33,7 @@ export function createJsonTransport({ send, receive, pause, abort }: TextChannel
       const message: unknown = JSON.parse(text);
       if (isLong(text)) await pause?.();
       const problem = rpcMessageProblem(message);
+      if (problem && replaceUnsafe) return JSON.parse(replaceUnsafe(text));
       if (problem) throw new PublicError(problem);
       if (isLong(text)) await pause?.();
       return message;

@@ -210,6 +210,7 @@ test("calls that are too large for an app are rejected in every direction, and t
       return this.lists(count);
     }
     tell(callback, count) { return callback(this.lists(count)); }
+    errors(count) { return Array.from({ length: count }, () => new Error("x")); }
     falsePieces() {
       const { shift } = Array.prototype;
       Array.prototype.shift = function () { return this[0]?.length > 1_000 ? 5 : shift.call(this); };
@@ -233,6 +234,7 @@ test("calls that are too large for an app are rejected in every direction, and t
   for (const [name, ...values] of [
     ["lists", 1_100_000],
     ["hiddenLists", 1_000_000],
+    ["errors", 100_000],
     ["tell", () => {}, 1_000_000],
   ] as const)
     await expect(app.call(name, values), name).rejects.toThrow("too many entries");

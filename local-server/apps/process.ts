@@ -10,6 +10,7 @@ import { promisify } from "node:util";
 import { deserialize, RpcTarget } from "capnweb";
 import { isRecord } from "../../app/common/is-record.ts";
 import { createLineReader } from "../../app/common/line-reader.ts";
+import { rpcMessageProblem } from "../../app/common/rpc-message-check.ts";
 import type { ConsoleLogEntry } from "../../server-api/index.ts";
 import { serveClient } from "../client-sessions.ts";
 import { countJsonParts, EACH_PART } from "../json-parts.ts";
@@ -165,7 +166,7 @@ export function createAppProcesses(
       const [{ socket: line }] = (await life.orEnd(once(socket, "upgrade"))) as [IncomingMessage];
       rejectLargeMessages(socket);
       batchWrites(socket, line);
-      const options = { replaceLarge: (message: string) => refusalOf(message, TOO_MANY) };
+      const options = { replaceUnsafe: (message: string) => refusalOf(message, TOO_MANY) };
       const host = serveClient(socket, line, `apps of ${workspaceId}`, new Refusals(), options) as unknown as HostMethods;
       life.watch(async () => host.ping());
       await life.orEnd(host.open(modules, callConnection));
@@ -377,6 +378,8 @@ async function readResult(socket: WebSocket, result: unknown): Promise<unknown> 
     }
     await takeNextTurn(socket, pieces);
     if (countJsonParts(text, MAX_PARTS) > MAX_PARTS) throw new PublicError(TOO_MANY);
+    await takeNextTurn(socket, pieces);
+    if (rpcMessageProblem(["resolve", 0, JSON.parse(text)], MAX_PARTS)) throw new PublicError(TOO_MANY);
     await takeNextTurn(socket, pieces);
     const value = deserialize(text);
     await takeNextTurn(socket, pieces);

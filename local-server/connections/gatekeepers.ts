@@ -221,6 +221,9 @@ export function createGatekeepers(collaborators: Collaborators) {
       const title =
         connections.serviceOf(vendor.id)?.titleOf?.(id, url) ?? `${resource.title} ${partsOf(url).at(-1) ?? ""}`.trim();
       if (connections.isPrivate(url)) {
+        // The workspace can't be shared any more, which a collaborator must not decide.
+        if (workspaces.sharing.ownerOf(workspaceId) !== accountId)
+          throw new PublicError("Only the workspace’s owner can connect private data.");
         workspaces.sharing.makePrivate(workspaceId);
         workspaces.changed(workspaceId);
       }

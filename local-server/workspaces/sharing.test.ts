@@ -146,8 +146,8 @@ test("people invited by a deleted account keep access, and the owner can see and
 
 test("a role change ends open subscriptions; a workspace with private data can't be shared", async () => {
   const { join, workspace, open, ann } = await begin({ privateAddresses: ["https://drive.example/folders/:folder"] });
-  const bob = await join("Bob");
-  await workspace.addCollaborator("bob", "build");
+  const [bob, eve] = [await join("Bob"), await join("Eve")];
+  for (const name of ["bob", "eve"]) await workspace.addCollaborator(name, "build");
   const heard: (string | undefined)[] = [];
   const follow = async () => {
     const opened = await open(bob);
@@ -182,24 +182,25 @@ test("a role change ends open subscriptions; a workspace with private data can't
   await expect(opened.listCollaborators()).rejects.toThrow("not change them");
   await follow();
 
-  const { url } = await ann.api.connectAccount("sample-drive");
-  await fetch(url, {
-    method: "POST",
-    body: new URLSearchParams([
-      ["name", "ann"],
-      ["allow", "https://drive.example/folders/:folder"],
-    ]),
-  });
-  const accounts: string[] = [];
-  class Accounts extends RpcTarget {
-    add(id: string) {
-      accounts.push(id);
+  /** Connects the person's drive. Returns the id of the connected account. */
+  async function connectDrive({ api }: typeof ann) {
+    const { url } = await api.connectAccount("sample-drive");
+    const answer = { name: "me", allow: "https://drive.example/folders/:folder" };
+    await fetch(url, { method: "POST", body: new URLSearchParams(answer) });
+    const accounts: string[] = [];
+    class Accounts extends RpcTarget {
+      add(id: string) {
+        accounts.push(id);
+      }
+      ready() {}
     }
-    ready() {}
+    await api.subscribeConnectedAccounts(new Accounts() as never);
+    await vi.waitFor(() => expect(accounts).toHaveLength(1));
+    return accounts[0]!;
   }
-  await ann.api.subscribeConnectedAccounts(new Accounts() as never);
-  await vi.waitFor(() => expect(accounts).toHaveLength(1));
-  await workspace.newGatekeeper(accounts[0]!, "https://drive.example/folders/salaries");
+  const folder = "https://drive.example/folders/salaries";
+  await expect((await open(eve)).newGatekeeper(await connectDrive(eve), folder)).rejects.toThrow("Only the workspace’s owner");
+  await workspace.newGatekeeper(await connectDrive(ann), folder);
   await vi.waitFor(() => expect(heard).toEqual(["build", "use", "use", undefined]));
   expect(await workspace.getMetadata()).toMatchObject({ sharingProhibited: true });
   await expect(open(bob)).rejects.toMatchObject({ code: "WORKSPACE_ACCESS_DENIED" });

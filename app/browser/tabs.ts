@@ -52,6 +52,9 @@ const hasOtherPages = ({ view: { webContents: page }, failed }: Tab) =>
   (page.getURL() !== "" && !failed) ||
   webContents.getAllWebContents().some((other) => other !== page && other.session === page.session);
 
+/** Resolves when the service workers of closed local pages are removed. All windows share it, like the partition of these pages. */
+let workersRemoved: Promise<unknown> = Promise.resolve();
+
 type Opened = { id: string; url: string; background?: boolean; person?: boolean };
 
 type Collaborators = {
@@ -248,9 +251,13 @@ export function createBrowserTabs(
   }
   async function load(id: string, tab: Tab, url: string) {
     const page = tab.view.webContents;
-    // Service workers of closed pages may still run, and could use the port of the new page.
-    if (isLocalTab(id) && !hasOtherPages(tab)) await page.session.clearStorageData({ storages: ["serviceworkers"] });
-    allowOpenedPort(page.session, url, hasOtherPages(tab));
+    const hasOthers = hasOtherPages(tab);
+    if (isLocalTab(id)) {
+      // Service workers of closed pages may still run, and could use the port of the new page.
+      if (!hasOthers) workersRemoved = page.session.clearStorageData({ storages: ["serviceworkers"] }).catch(() => {});
+      await workersRemoved;
+    }
+    allowOpenedPort(page.session, url, hasOthers);
     await page.loadURL(url);
   }
   function navigate(id: string, url: string, siteLimit: SiteLimit | null = null): boolean {

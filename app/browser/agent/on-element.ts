@@ -1,10 +1,12 @@
-/** Runs `page/element.js` on one element of a page. */
+/** Runs the scripts `page/element.js` and `page/insert-text.js` on one element of a page. */
 
 import type { PageConnection } from "../page-connection.ts";
 import ON_ELEMENT from "./page/element.js?raw";
+import INSERT_TEXT from "./page/insert-text.js?raw";
 import { type PageFrame, worldIn } from "./page-frames.ts";
 
-const DECLARATION = ON_ELEMENT.trim().replace(/;$/, "");
+/** Each script consists of one function. */
+const [ACT, INSERT] = [ON_ELEMENT, INSERT_TEXT].map((script) => script.trim().replace(/;$/, ""));
 const GONE = "That element is no longer on the page. Call read_page or find again.";
 
 export type PageElement = { frame: PageFrame; objectId: string; name: string };
@@ -18,14 +20,21 @@ export async function handleOf(page: PageConnection, frame: PageFrame, backendNo
   return object.objectId;
 }
 
-export async function callOn(page: PageConnection, { frame, objectId }: PageElement, args: unknown[], returnByValue: boolean) {
+export async function callOn(
+  page: PageConnection,
+  { frame, objectId }: PageElement,
+  args: unknown[],
+  returnByValue: boolean,
+  { functionDeclaration = ACT!, userGesture = false } = {},
+) {
   const { result, exceptionDetails } = await page.send(
     "Runtime.callFunctionOn",
     {
-      functionDeclaration: DECLARATION,
+      functionDeclaration,
       objectId,
       arguments: args.map((value) => ({ value })),
       returnByValue,
+      userGesture,
       objectGroup: "velmo-agent",
     },
     frame.session,
@@ -42,4 +51,10 @@ export async function onElement<Value>(
   ...args: unknown[]
 ): Promise<Value> {
   return (await callOn(page, element, [action, ...args], true)).value as Value;
+}
+
+/** Inserts text at the caret of a field, in its own document. Returns false if the field doesn't have the focus. */
+export async function insertText(page: PageConnection, field: PageElement, text: string, isCode: boolean): Promise<boolean> {
+  const { value } = await callOn(page, field, [text, isCode], true, { functionDeclaration: INSERT!, userGesture: true });
+  return value === true;
 }

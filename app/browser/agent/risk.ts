@@ -134,7 +134,7 @@ function isCountry(label: string): boolean {
 }
 const SETTLES = onlySaying("settles");
 const IS_TRASH = new RegExp(`^(?:${TRASH})$`, "iu");
-/** Whether the label names a harmless action, such as "Filter by name", "Apply" or "Sign in". Text that is entered for it isn't a message. */
+/** Whether a field's label names a harmless action, such as "Filter by name". Enter does no more than that there. */
 export const namesHarmlessAction = (label: string) =>
   !DECLINES.test(label) && !LEAVES.test(label) && [...HARMLESS, SETTLES, SEARCHES, LOOKS].some((kind) => kind.test(label));
 const IS_PUBLIC = onlySaying("isPublic");

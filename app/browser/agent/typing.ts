@@ -2,7 +2,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { containsHidden } from "../../common/secret-masks.ts";
 import type { ToolArguments, ToolResult } from "../../tools/tool-server.ts";
-import type { PageConnection } from "../page-connection.ts";
 import { type ChosenTab, failure } from "./chosen-tab.ts";
 import {
   type ActionContext,
@@ -16,8 +15,7 @@ import {
   report,
 } from "./dispatch-input.ts";
 import { changesText, choosesIn, isEnter, type Key, onlyEdits, onlyMoves, parseKey, usesClipboard } from "./keys.ts";
-import { onElement, type PageElement } from "./on-element.ts";
-import INSERT_TEXT from "./page/insert-text.js?raw";
+import { insertText, onElement, type PageElement } from "./on-element.ts";
 import { clean } from "./page-content.ts";
 import {
   CHANGED,
@@ -72,22 +70,6 @@ function riskOfShortcut(tab: ActionContext, focus: Focus, key: Key, said: string
   if (key.key === " " && !key.modifiers && (focus?.words.isButton || focus?.info.tag === "input")) return null;
   const name = clean(focus?.info.label || focus?.words.words || "").slice(0, 80) || "the page";
   return { category: "unknown", key: `${said} ${focus?.info.editable ? "in" : "on"}`, name };
-}
-
-/** Inserts text at the caret of a field, in its own document. Returns false if the field doesn't have the focus. */
-async function insertText({ send }: PageConnection, { frame, objectId }: PageElement, text: string, isCode: boolean) {
-  const { result } = await send(
-    "Runtime.callFunctionOn",
-    {
-      functionDeclaration: INSERT_TEXT.trim().replace(/;$/, ""),
-      objectId,
-      arguments: [{ value: text }, { value: isCode }],
-      returnByValue: true,
-      userGesture: true,
-    },
-    frame.session,
-  );
-  return result.value === true;
 }
 
 /** Enters text into a field. Returns a note for the result, or an empty string. */

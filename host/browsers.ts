@@ -14,19 +14,19 @@ import { isClientOf } from "./socket-owner.ts";
 
 const browsers = new Set<Browser>();
 const homes = new Map<string, Promise<Browser>>();
-let inMemory: Promise<Browser> | null = null;
+/** Browsers of the in-memory partitions: `limited` for those with a proxy. */
+const inMemory: { limited?: Promise<Browser>; free?: Promise<Browser> } = {};
 let onScreenBrowser: Promise<Browser> | null = null;
 let screenTaken = false;
 
 /**
  * Returns the browser of a partition, and starts it for the first page. The first persistent partition gets the browser with the window.
- * Without a screen, that browser also has the in-memory partitions, so that one DevTools client finds all pages. With a screen, these have
- * a headless browser of their own.
+ * In-memory partitions share a headless browser, and those with a proxy share another one. Set the proxy before the browser is needed.
  */
 export function browserOf(session: Session): Promise<Browser> {
   const known = homes.get(session.partition);
   if (known) return known;
-  const started = session.persistent ? startPersistent(session) : startInMemory();
+  const started = session.persistent ? startPersistent(session) : startInMemory(session);
   homes.set(session.partition, started);
   return started;
 }
@@ -47,10 +47,12 @@ function startPersistent(session: Session): Promise<Browser> {
   return onScreenBrowser;
 }
 
-function startInMemory(): Promise<Browser> {
-  if (onScreenBrowser && !app.hasScreen) return onScreenBrowser;
-  inMemory ??= launch(null, false);
-  return inMemory;
+function startInMemory(session: Session): Promise<Browser> {
+  const kind = session.proxy.proxyRules ? "limited" : "free";
+  // Without a screen, the window's browser is headless, too.
+  if (kind === "free" && onScreenBrowser && !app.hasScreen) return onScreenBrowser;
+  inMemory[kind] ??= launch(null, false, session);
+  return inMemory[kind];
 }
 
 async function launch(profile: string | null, onScreen: boolean, session?: Session): Promise<Browser> {
@@ -62,7 +64,6 @@ async function launch(profile: string | null, onScreen: boolean, session?: Sessi
   const browser = new Browser(folder, onScreen, !profile, [
     ...sharp,
     ...(session ? [...(await socketRules(session)), ...proxySwitches(session)] : []),
-    ...(!session || (onScreen && !app.hasScreen) ? [PROXIED_WEBRTC] : []),
   ]);
   browsers.add(browser);
   void browser.chromium.ended.then(() => browsers.delete(browser));
@@ -75,19 +76,24 @@ async function launch(profile: string | null, onScreen: boolean, session?: Sessi
 }
 
 /**
- * Prevents WebRTC from bypassing a partition's proxy. The switch applies to a whole browser, so all in-memory partitions have it: some of
- * them use a proxy.
+ * Chromium arguments for pages that may reach others only through a proxy. WebRTC would bypass it, and would look up the names of its servers
+ * itself: a page could send data in such a name.
  */
-const PROXIED_WEBRTC = "--webrtc-ip-handling-policy=disable_non_proxied_udp";
+const ONLY_BY_PROXY = [
+  "--webrtc-ip-handling-policy=disable_non_proxied_udp",
+  "--host-resolver-rules=MAP * ~NOTFOUND,EXCLUDE localhost,EXCLUDE *.localhost,EXCLUDE 127.0.0.1,EXCLUDE [::1]",
+];
 
-/** Returns Chromium arguments for the proxy of a persistent partition. Only its pages may use the proxy, so disable Chromium's own requests. */
-function proxySwitches({ proxy: { proxyRules, proxyBypassRules = "" } }: Session): string[] {
+/** Returns Chromium arguments for a partition with a proxy. In memory, each partition's browser context has its own proxy. */
+function proxySwitches({ persistent, proxy: { proxyRules, proxyBypassRules = "" } }: Session): string[] {
   if (!proxyRules) return [];
+  if (!persistent) return ONLY_BY_PROXY;
+  // Only pages may use the proxy, so disable Chromium's own requests.
   const nowhere = "http://127.0.0.1:9/";
   return [
+    ...ONLY_BY_PROXY,
     `--proxy-server=${proxyRules}`,
     `--proxy-bypass-list=${proxyBypassRules}`,
-    PROXIED_WEBRTC,
     `--gaia-url=${nowhere}`,
     `--component-updater=url-source=${nowhere}`,
   ];

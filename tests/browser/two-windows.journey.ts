@@ -96,8 +96,8 @@ test("links and picks in a Preview, and a server's sites, stay in the window whe
   }
   const told = () => Promise.all([app.page, other].map((page) => page.evaluate(() => heard)));
   await other.evaluate(([rect, url]) => velmoDesktop.local.showPreview(rect, url, 1), [rect, url] as const);
-  const preview = await until(() => {
-    const found = app.browser.contexts().flatMap((context) => context.pages());
+  const preview = await until(async () => {
+    const found = await app.pagesOf("memory");
     return found.find((page) => page.url() === url) ?? Promise.reject(new Error("The Preview isn't shown."));
   });
   await preview.getByText("Outside").waitFor();

@@ -62,10 +62,10 @@ afterAll(() => server?.close());
 
 const show = (run: unknown = 1, rect: Rectangle = RECT, url = `http://127.0.0.1:${port}/`) =>
   app.page.evaluate(([rect, url, run]) => velmoDesktop.local.showPreview(rect, url, run), [rect, url, run] as const);
+const previewPages = () => app.pagesOf("memory");
 const preview = () =>
-  until((): Page => {
-    const pages = app.browser.contexts().flatMap((context) => context.pages());
-    const page = pages.find((item) => item.url().startsWith(`http://127.0.0.1:${port}`));
+  until(async (): Promise<Page> => {
+    const page = (await previewPages()).find((item) => item.url().startsWith(`http://127.0.0.1:${port}`));
     if (!page) throw new Error("The app is not shown.");
     return page;
   });
@@ -80,7 +80,7 @@ const place = () =>
 const ready = (page: Page) =>
   until(async () => expect(await page.evaluate("document.documentElement.style.cursor")).toBe("crosshair"));
 
-const urls = () => app.browser.contexts().flatMap((context) => context.pages().map((page) => page.url()));
+const urls = async () => (await previewPages()).map((page) => page.url());
 
 let tries = 0;
 test("the app is loaded once per start, and again if its server wasn't ready", async () => {
@@ -92,7 +92,7 @@ test("the app is loaded once per start, and again if its server wasn't ready", a
   await show(run);
   await until(async () => expect(await place()).toEqual(RECT));
   // No server is running yet: the next call tries again.
-  await until(() => expect(urls()).toContain("chrome-error://chromewebdata/"));
+  await until(async () => expect(await urls()).toContain("chrome-error://chromewebdata/"));
   await new Promise((resolve) => setTimeout(resolve, 500));
   await listen();
   await show(run);
@@ -126,10 +126,7 @@ onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) =
   )}/`;
   const shown = (text: string) =>
     until(async () => {
-      const page = app.browser
-        .contexts()
-        .flatMap((context) => context.pages())
-        .find((item) => item.url().startsWith(address));
+      const page = (await previewPages()).find((item) => item.url().startsWith(address));
       expect(await page?.innerText("h1")).toBe(text);
       return page as Page;
     });
@@ -143,7 +140,7 @@ onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) =
     await show(11, RECT, address);
     const page = await shown("First");
     // The previous project's page was still loading when it was closed.
-    await until(() => expect(urls().filter((url) => url.startsWith(`http://127.0.0.1:${port}`))).toEqual([]));
+    await until(async () => expect((await urls()).filter((url) => url.startsWith(`http://127.0.0.1:${port}`))).toEqual([]));
     await page.evaluate(() => localStorage.setItem("note", "Milk"));
     await register(page);
     await page.getByText("About").click();

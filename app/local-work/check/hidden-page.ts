@@ -51,7 +51,6 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
   for (let number = 2; taken.has(partition); number++) partition = `${PARTITION}-${number}`;
   taken.add(partition);
   const browsing = session.fromPartition(partition);
-  await Promise.all([browsing.clearStorageData(), browsing.clearCache()]).catch(() => {});
   const guard = createRequestGuard({ isOwn, isPlain, mayReach });
   const gate = await startWebSocketProxy(guard.ask);
   // The request guard doesn't see preconnects and WebRTC.
@@ -62,6 +61,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     // WebSockets to this computer use the proxy, too.
     proxyBypassRules: [NO_OTHER_DIRECT_HOSTS, ...DIRECT_HOSTS.flatMap((host) => [`http://${host}`, `https://${host}`])].join(";"),
   });
+  await Promise.all([browsing.clearStorageData(), browsing.clearCache()]).catch(() => {});
   let downloads = 0;
   let answered = 0;
   let documents = 0;

@@ -404,6 +404,9 @@ test("buttons that delete, buy or send need the person's approval, whatever they
     ["image", `<a href="#/cart">${icon}<span style="position: absolute; clip-path: inset(50%)">Cart</span></a>`, null],
     ["Actions", table('<td>Ada<td>€5<td aria-label="Actions"><i>&#xe872;</i>'), "(no name)"],
     ["Order 1050", table("<td>Order 1050<td>€5<td>Paid"), null],
+    ["image", `<label><input type="checkbox"> Water the plants ${icon}</label>`, "(no name)"],
+    ["plants", `<label><input type="checkbox"> Water the plants ${icon}</label>`, null],
+    ["image", `<label><input type="checkbox" style="position: absolute; opacity: 0">${icon} Water the plants</label>`, null],
     ["image", `<span title="Next">${icon}</span>`, null],
     ["image", `<span title="Delete">${icon}</span>`, "Delete"],
   ] as const) {

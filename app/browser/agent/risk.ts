@@ -239,7 +239,8 @@ function riskOfAnswer(labels: string[], about: ElementContext): Risk["category"]
   const isKnown = others.every((clause) => AGREES.test(clause) || SETTLES.test(clause));
   if (!isKnown && isDecision && (isSubmit || labelsIn(beside).some((label) => DECLINES.test(label))))
     return labels.every(isCountry) ? null : "unknown";
-  // "Next" usually leads to another page or step, whatever is written there. Only a short text counts, and only if it announces a deletion.
+  // "Next" usually leads to another page or step, whatever is written there. Only a short text counts, and only if it warns of a deletion or
+  // says that the step is final.
   const isNext = labels.length > 0 && !others.length;
   if (isNext && !(labels.some((label) => AGREES.test(label)) && question.length < 200)) return null;
   // Next to page numbers, "Weiter" leads to the next page.
@@ -251,7 +252,7 @@ function riskOfAnswer(labels: string[], about: ElementContext): Risk["category"]
   const isFinal = (agrees || !isKnown ? told : asked).search(WARNS) >= 0;
   const risk = riskOf(told, { language })?.category ?? (isFinal && "irreversible");
   // "We'll send you a link" is harmless where the person signs in.
-  if (risk && (!(isSignIn || isNext || isNotice) || risk === "delete")) return risk;
+  if (risk && (!(isSignIn || isNext || isNotice) || risk === "delete" || risk === "irreversible")) return risk;
   return riskOf(isDecision && !isNext ? heading : "", { language, isRow: true })?.category ?? null;
 }
 

@@ -20,9 +20,17 @@
   /** Whether a part of the page has text. The characters of icon fonts are for private use. */
   const hasText = (/** @type {any} */ part) => /[^\s\p{Co}]/u.test(textOf(part));
   const widthOf = (/** @type {any} */ part) => part.getBoundingClientRect().width;
+  /** Whether a part of a label may be the drawing of its checkbox or other control, which itself is hidden. */
+  function mayDrawControl(/** @type {any} */ part) {
+    const control = part.closest("label")?.control;
+    if (!control) return false;
+    const { x, y, width, height } = control.getBoundingClientRect();
+    const isSeen = control.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+    return !isSeen || control.getRootNode().elementFromPoint(x + width / 2, y + height / 2) !== control;
+  }
   /** Whether nothing is written on a small part of the page. A script may have made it a button, such as a trash icon in a table. */
   const isIcon = (/** @type {any} */ part) =>
-    part.matches(`a, [onclick]:not(input), :not(${ACTIONABLE}, label *, td, [role=gridcell])`) &&
+    (part.matches("a, [onclick]:not(input)") || (!part.matches(`${ACTIONABLE}, td, [role=gridcell]`) && !mayDrawControl(part))) &&
     widthOf(part) <= 48 &&
     (part.localName === "svg" || !hasText(part));
   /** Controls that may contain others, such as a file in a list with a trash icon. */

@@ -191,7 +191,7 @@ test("a document merges changes by pages and agents that are based on an older v
   const read = await kept();
   expect(read.text).toBe("Offer now or never|Rolls|Ben");
   // The base of this change is unknown to the server, and the page is told so.
-  expect(await save("cleo", 1, -1, "Cleo")).toMatchObject({ isKept: false, revision: read.revision });
+  expect(await save("cleo", 1, 1, "Cleo")).toMatchObject({ isKept: false, revision: read.revision });
 
   // Ben edits the document while the agent is working.
   await save("ben", 2, read.revision, "Offer now or never|Rolls|Ben, too");
@@ -213,10 +213,15 @@ test("a document merges changes by pages and agents that are based on an older v
   const [adas, table] = ["0.60 each", "0.60"].map(
     (price) => `<table><tbody><tr><td>Rolls</td><td>${price}</td></tr></tbody></table>`,
   );
-  const shown = { revision: (await kept()).revision, read: [0, table], title: "", number: 9 };
+  const shown = { revision: (await kept()).revision, read: [0, table], title: "Prices", number: 9 };
   await document.save!({ ...shown, page: "ada", blocks: ["<p>Prices</p>", adas] });
   await document.save!({ ...shown, page: "ben", blocks: ["<p>Prices now</p>", table] });
-  expect(await document.getDocument!()).toMatchObject({ blocks: [{ html: "<p>Prices now</p>" }, { html: adas }] });
+  // Dora's page was closed before it had received the document.
+  await save("dora", 1, -1, "Dora");
+  expect(await document.getDocument!()).toMatchObject({
+    title: "Prices",
+    blocks: [{ html: "<p>Prices now</p>" }, { html: adas }, { html: "<p>Dora</p>" }],
+  });
 });
 
 test("in a sheet, colours and typed values are merged, and an agent can't overwrite a cell that it hasn't read", {

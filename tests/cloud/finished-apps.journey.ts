@@ -7,6 +7,13 @@ import { killServer, launch, type Running, until } from "../launch.ts";
 import { slowConnection } from "../slow-connection.ts";
 
 const paper = (page: Page) => page.frameLocator('iframe[title="App UI"]').getByRole("textbox", { name: "Document" });
+/** Clicks into the document after its first paint. Before that, Chromium may send the click to the page around the app's frame. */
+async function clickPaper(page: Page) {
+  await paper(page).evaluate(
+    () => new Promise<void>((painted) => new PerformanceObserver(() => painted()).observe({ type: "paint", buffered: true })),
+  );
+  await paper(page).click();
+}
 /** Sets the caret at the end of the line with this text. */
 async function goTo(page: Page, line: string) {
   await paper(page).getByText(line).click();
@@ -125,7 +132,7 @@ test("the caret stays in a list while Velmo edits the document", async () => {
     );
   await page.goto(url);
   const list = page.frameLocator('iframe[title="App UI"]').getByRole("button", { name: "List", exact: true });
-  await paper(page).click();
+  await clickPaper(page);
   await page.keyboard.type("Offer\nBread");
   await list.click();
   await page.keyboard.type(" of rye\nRolls\nCakes");
@@ -232,7 +239,7 @@ test("pasted cells become a table that Tab moves through, and images that can't 
   const html = async () =>
     ((await document.getDocument!()) as { blocks: { html: string }[] }).blocks.map(({ html }) => html).join();
   await page.goto(url);
-  await paper(page).click();
+  await clickPaper(page);
   await paper(page).evaluate((paper) => {
     const clipboardData = new DataTransfer();
     const cells = "<table><tr><th>Rolls</th><td align='right'>0.60</td></tr></table>";
@@ -350,7 +357,7 @@ test("several people edit one document, go offline and leave, without losing tex
   };
 
   // The caret stays in its line while changes arrive around it.
-  await paper(adas).click();
+  await clickPaper(adas);
   await adas.keyboard.type("Rolls");
   await until(async () => expect(await kept()).toEqual(["Rolls"]));
   const { revision } = (await document.getDocument!()) as { revision: number };
@@ -429,16 +436,20 @@ test("several people edit one document, go offline and leave, without losing tex
     "Regards, the whole bakery and Ben",
   ]);
 
+  const leave = async (page: Page) => {
+    await page.evaluate(() => {
+      history.pushState(null, "", "/");
+      dispatchEvent(new PopStateEvent("popstate"));
+    });
+    await paper(page).waitFor({ state: "detached" });
+  };
+
   // The last text before the person leaves the page, while a colleague continues to write.
   await Promise.all([
     write(bens, "Offer", ", who writes on and on and on"),
     (async () => {
       await write(adas, "Cakes", " 3.20");
-      await adas.evaluate(() => {
-        history.pushState(null, "", "/");
-        dispatchEvent(new PopStateEvent("popstate"));
-      });
-      await paper(adas).waitFor({ state: "detached" });
+      await leave(adas);
     })(),
   ]);
   await write(bens, "Rolls", ", fresh");
@@ -449,7 +460,15 @@ test("several people edit one document, go offline and leave, without losing tex
     "Rolls 0.60 each, fresh",
     "Cakes 3.20",
     "Regards, the whole bakery and Ben",
+    "Open on Sunday",
   ];
+  // Text that is written, and left, before the page has received the document.
+  const release = line.hold("look");
+  await adas.goBack();
+  await clickPaper(adas);
+  await adas.keyboard.type("Open on Sunday");
+  await leave(adas);
+  release();
   await adas.goBack();
   await bothShow(last);
 

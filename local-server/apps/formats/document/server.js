@@ -118,16 +118,19 @@ export class Brimlo extends DurableObject {
     const last = this.#calls.last(page);
     // A delayed call: the page has sent newer ones since.
     if (last > number) return null;
+    // The page hasn't received the document yet, so all its text is new. Store it now: the page may already be closed, and can't retry.
+    const isNew = revision < 0 && !last;
     const sent = this.#sent.get(page);
     // If the page hasn't received the response to its last call, its new blocks include that call's changes (see `base`).
-    const given = this.#texts.get(revision);
+    const given = isNew ? [] : this.#texts.get(revision);
     // A repeated call may already be stored.
     if (!given) return { isKept: last === number, revision: this.#about().revision, blocks: this.#blocks(), arrived: last };
     const known = read ? read.map((part) => given[part] ?? part) : given;
     const written = blocks.map((part) => known[part] ?? part);
     const base = sent?.revision === revision ? sent.blocks : known;
     const there = revision === this.#about().revision ? known : this.#blocks();
-    this.#sent.set(page, { revision, blocks: this.#write(String(title), base, written, page, number, there) });
+    const name = String((isNew && this.#about().title) || title);
+    this.#sent.set(page, { revision, blocks: this.#write(name, base, written, page, number, there) });
     const now = { isKept: true, revision: this.#about().revision };
     return this.#isNow(written) ? now : { ...now, blocks: this.#blocks() };
   }

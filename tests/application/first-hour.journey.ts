@@ -93,6 +93,12 @@ test("without a mouse, in a small window: a task with a file is started, found a
   await until(async () => expect(await page.locator("html").getAttribute("data-mode")).toBe("dark"));
 });
 
+test("New task focuses the message box also if the page for new tasks is already open", async () => {
+  await moveTo("New task");
+  await page.keyboard.press("Enter");
+  await until(async () => expect(await hasFocus("Message")).toBe(true), 5_000);
+});
+
 test("a chat that finishes loading doesn't move the keyboard focus", async () => {
   const { id } = await person.account.newBrimlo().getMetadata();
   const line = await slowConnection(page);

@@ -1,4 +1,4 @@
-import { useNavigate } from "@tanstack/react-router";
+import { useNavigate, useRouter } from "@tanstack/react-router";
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import { OPENROUTER_KEYS } from "../../../common/openrouter.ts";
 import { PlanUsageButton } from "../../billing/plan-usage-button.tsx";
@@ -14,7 +14,7 @@ import type { AgentMode } from "../../foundation/limits.ts";
 import { useServerConfig } from "../../foundation/server-config.tsx";
 import { useAuthenticatedApi } from "../../foundation/session/session-context.tsx";
 import { useOutputFormats } from "../../foundation/use-output-formats.ts";
-import { addToast, Button, MessageCircle, Notice, OutsideLink, Spinner, Tooltip } from "../../ui/index.ts";
+import { addToast, Button, focusOnArrival, MessageCircle, Notice, OutsideLink, Spinner, Tooltip } from "../../ui/index.ts";
 import { useStudio } from "../studio-context.tsx";
 import { StudioModelPicker } from "../top-bar.tsx";
 import { TaskComposerTray } from "./composer-tray.tsx";
@@ -123,7 +123,11 @@ function HomeTaskComposer({
   const format = useOutputFormats(api).find(({ blueprintId }) => blueprintId === formatId);
 
   const card = useRef<HTMLDivElement>(null);
-  const focusText = () => card.current?.querySelector("textarea")?.focus();
+  const textBox = () => card.current?.querySelector("textarea");
+  const focusText = () => textBox()?.focus();
+  const router = useRouter();
+  // Navigating to the current page, or back to it before the next page has loaded, doesn't mount the message box again.
+  useEffect(() => router.subscribe("onResolved", () => focusOnArrival(textBox())), [router]);
   function choosePlace(next: TaskPlace) {
     if (next.kind === "local" && cloudOnly) return;
     task.choose({ place: next });

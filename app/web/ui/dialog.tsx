@@ -1,6 +1,6 @@
 import { Dialog as Primitive } from "radix-ui";
 import { type ReactNode, useState } from "react";
-import { Button, IconButton } from "./button.tsx";
+import { Button } from "./button.tsx";
 import { returnFocus } from "./focus-restoration.ts";
 import { X } from "./icons.ts";
 
@@ -104,9 +104,10 @@ export function Dialog({
             </div>
             {dismissable && (
               <Primitive.Close asChild>
-                <IconButton label="Close" className="absolute top-4 right-4">
+                {/* No tooltip: it would open when the dialog focuses this button, and would consume the first Escape. */}
+                <Button aria-label="Close" variant="quiet" data-square="" className="absolute top-4 right-4">
                   <X />
-                </IconButton>
+                </Button>
               </Primitive.Close>
             )}
           </Primitive.Content>

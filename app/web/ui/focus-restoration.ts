@@ -198,10 +198,13 @@ export function returnFocus(event: Event): void {
   }
 }
 
-/** Focuses the found element if nothing has the focus. For components that replace a focused control. */
+/** Focuses the found element if nothing has the focus, or only the dialog around it. For components that replace a focused control. */
 export function focusIfLost(find: () => HTMLElement | null | undefined): void {
   // Wait until an open dialog has taken the focus of its removed child.
   setTimeout(() => {
-    if (document.activeElement?.matches("body, [role=dialog]")) find()?.focus({ preventScroll: true });
+    const element = find();
+    const active = document.activeElement;
+    const isLost = active === document.body || (active?.matches("[role=dialog]") && active.contains(element ?? null));
+    if (isLost) element?.focus({ preventScroll: true });
   });
 }

@@ -12,7 +12,7 @@ import { type FormInputReport, formInputScript } from "./form-input-script.ts";
 import type { FormRecovery } from "./form-recovery.ts";
 import { reloadForPerson, trackFormSubmissions } from "./form-resubmission.ts";
 import { type Failure, showLoadErrors } from "./load-errors.ts";
-import { allowOpenedPort, mayOpenOutside } from "./outside-proxy.ts";
+import { allowOpenedPort, mayOpenOutside, usesOutsideProxy } from "./outside-proxy.ts";
 import { runPageScripts } from "./page-connection.ts";
 import type { BrowserConsoleEntry, BrowserNetworkEntry, PageLogs } from "./page-logs.ts";
 import { handleShortcuts } from "./page-shortcuts.ts";
@@ -211,7 +211,9 @@ export function createBrowserTabs(
       tell.openMenu(page, clicked, { openInNewTab: openLink, reload: () => reload(page) }),
     );
     page.on("page-favicon-updated", (_event, icons) => {
-      tab.favicon = icons.find((icon: string) => /^(https?:|data:image\/)/.test(icon)) ?? null;
+      // The studio loads the icon without the page's proxy, so its URL could send data of the page.
+      const isShown = usesOutsideProxy(page) ? /^data:image\// : /^(https?:|data:image\/)/;
+      tab.favicon = icons.find((icon: string) => isShown.test(icon)) ?? null;
       changed(id);
     });
     showLoadErrors(page, arrive);

@@ -66,6 +66,7 @@ beforeAll(async () => {
   write("README.md", "# The shop\n");
   for (const name of LONG_NAMES) write(name, "");
   write("data.bin", "\0\0\0");
+  write("offer.html", '<h1>Tea offer</h1><img alt="Leaves" src="https://example.com/leaves.png?text-of-the-page">');
   write("report.docx", "PK");
   write("menu.pdf", PDF);
   write("logo.svg", '<svg xmlns="http://www.w3.org/2000/svg" width="40" height="40"><circle r="20" cx="20" cy="20"/></svg>');
@@ -143,6 +144,13 @@ test("each type of file has its own viewer", async () => {
   await until(async () =>
     expect(await page.getByRole("img", { name: "logo.svg" }).evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(40),
   );
+  const requested: string[] = [];
+  page.on("request", (request) => requested.push(request.url()));
+  await row("offer.html").click();
+  const offer = page.frameLocator('iframe[title="Preview of offer.html"]');
+  await offer.getByRole("heading", { name: "Tea offer" }).waitFor();
+  await offer.getByRole("img", { name: "Leaves" }).waitFor();
+  expect(requested.filter((url) => url.includes("example.com"))).toEqual([]);
   await row("data.bin").click();
   await page.getByText("data.bin is not a text file, so it opens in the app your computer has for it.").waitFor();
   await row("report.docx").click();

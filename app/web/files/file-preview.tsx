@@ -6,6 +6,7 @@ import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { baseName } from "../engine/paths.ts";
 import { decodeBase64 } from "../foundation/base64.ts";
 import { lazyComponent } from "../foundation/lazy-component.tsx";
+import { offlinePage } from "../foundation/offline-page.ts";
 import { Button, ExternalLink, FileIcon, FolderOpen, useImageSource } from "../ui/index.ts";
 import { type FileKind, fileKindWording } from "./file-kinds.ts";
 import { type FilesBridge, failureText } from "./files-bridge.ts";
@@ -31,7 +32,7 @@ export function LocalFilePreview({ kind, text, refreshKey, onShowApp, ...place }
     return (
       <div className="flex h-full flex-col">
         <p className="flex flex-none flex-wrap items-center gap-x-1 border-b border-line py-1 pr-1 pl-3 text-small text-ink-soft">
-          <span className="py-1">Shown without its styles and scripts.</span>
+          <span className="py-1">Shown without its styles, scripts and linked images.</span>
           {onShowApp && (
             <Button size="small" variant="quiet" onClick={onShowApp}>
               See it in Preview
@@ -41,7 +42,7 @@ export function LocalFilePreview({ kind, text, refreshKey, onShowApp, ...place }
         {/* The empty `sandbox` attribute blocks scripts, forms and navigation of the untrusted page. */}
         <iframe
           sandbox=""
-          srcDoc={text}
+          srcDoc={offlinePage(text ?? "")}
           title={`Preview of ${name}`}
           className="block min-h-0 w-full flex-1"
           style={{ background: "#fff" }}

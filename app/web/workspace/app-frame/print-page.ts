@@ -1,5 +1,4 @@
-/** Allows only embedded text, styles and images: no network and no scripts. */
-const POLICY = "default-src 'none'; style-src data: 'unsafe-inline'; font-src data:; img-src data:";
+import { offlinePage } from "../../foundation/offline-page.ts";
 
 /** Own page margins replace the browser's header and footer, which contain the date and the workspace URL. */
 const PAPER = '<style>@page { margin: 18mm; @top-center { content: "" } @bottom-center { content: "" } }</style>';
@@ -14,7 +13,7 @@ export function printPage(html: string): void {
   frame.ariaHidden = "true";
   // Printing needs `allow-same-origin`. Without `allow-scripts`, the copied page can't misuse the studio's origin.
   frame.setAttribute("sandbox", "allow-same-origin allow-modals");
-  frame.srcdoc = `<!doctype html><meta http-equiv="Content-Security-Policy" content="${POLICY}">${PAPER}${html}`;
+  frame.srcdoc = offlinePage(PAPER + html);
   frame.onload = () => frame.contentWindow?.print();
   document.body.append(frame);
   paper = frame;

@@ -81,7 +81,7 @@ async function launch(profile: string | null, onScreen: boolean, session?: Sessi
  */
 const ONLY_BY_PROXY = [
   "--webrtc-ip-handling-policy=disable_non_proxied_udp",
-  "--host-resolver-rules=MAP * ~NOTFOUND,EXCLUDE localhost,EXCLUDE *.localhost,EXCLUDE 127.0.0.1,EXCLUDE [::1]",
+  "--host-resolver-rules=MAP * ~NOTFOUND,EXCLUDE localhost,EXCLUDE *.localhost,EXCLUDE 127.0.0.1,EXCLUDE ::1",
 ];
 
 /** Returns Chromium arguments for a partition with a proxy. In memory, each partition's browser context has its own proxy. */

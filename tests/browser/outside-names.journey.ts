@@ -7,7 +7,7 @@ import { closeBrowsers } from "../../host/browsers.ts";
 import { newHome } from "../launch.ts";
 import { startPageServer } from "../page-server.ts";
 
-test("a page behind the proxy can't send data in host names: Chromium doesn't resolve them", async () => {
+test("a page behind the proxy can't send data in host names: Chromium resolves only those of this computer", async () => {
   const home = newHome();
   const log = join(home, "network.json");
   app.on("window-all-closed", () => {});
@@ -17,8 +17,11 @@ test("a page behind the proxy can't send data in host names: Chromium doesn't re
   const partition = "persist:pages";
   const asked = new Set<string>();
   const mayReach = (host: string) => asked.add(host) && false;
-  await useOutsideProxy(session.fromPartition(partition), { mayReach, isOwnPort: () => true });
+  const ownUrl = server.page("<title>Own page</title>");
+  await useOutsideProxy(session.fromPartition(partition), { mayReach, isOwnPort: () => true }, ownUrl);
   const { webContents } = new BrowserWindow({ show: false, webPreferences: { partition } });
+  for (const host of ["localhost", "shop.localhost", "127.0.0.1", "[::1]"])
+    await webContents.loadURL(ownUrl.replace("127.0.0.1", host));
   await webContents.loadURL(
     server.page(`<link rel="dns-prefetch" href="//secret-link.example"><img src="http://secret-image.example">`),
   );

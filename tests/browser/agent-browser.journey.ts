@@ -407,6 +407,7 @@ test("buttons that delete, buy or send need the person's approval, whatever they
     ["image", `<label><input type="checkbox"> Water the plants ${icon}</label>`, "(no name)"],
     ["plants", `<label><input type="checkbox"> Water the plants ${icon}</label>`, null],
     ["image", `<label><input type="checkbox" style="position: absolute; opacity: 0">${icon} Water the plants</label>`, null],
+    ["image", `<div role="button" style="width: 300px">Move the plants ${icon}</div>`, "(no name)"],
     ["image", `<span title="Next">${icon}</span>`, null],
     ["image", `<span title="Delete">${icon}</span>`, "Delete"],
   ] as const) {
@@ -416,6 +417,14 @@ test("buttons that delete, buy or send need the person's approval, whatever they
     tabs.closeTab(id);
   }
   person.servesPages = true;
+});
+
+test("behind the proxy, a page can't send data in the address of its icon", async () => {
+  const { id } = await open(
+    `<link rel="icon" href="https://other.example/icon.png?secret"><link rel="icon" href="data:image/png;base64,iVBORw0KGgo=">`,
+  );
+  await until(() => expect(tabs.state(id)?.favicon).toMatch(/^data:/));
+  tabs.closeTab(id);
 });
 
 test("the panel shows the page that a question is about, also when two tasks ask at the same time", async () => {

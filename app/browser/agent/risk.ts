@@ -1,5 +1,5 @@
 /** Classifies buttons by their label. The person must confirm clicks that can't be undone, such as paying or deleting. */
-import { FORMS, THINGS, TRASH, TRIFLES, WORDS } from "./risky-labels.ts";
+import { FORMS, LEAVES_PAGE, THINGS, TRASH, TRIFLES, WORDS } from "./risky-labels.ts";
 
 export type Risk = {
   category:
@@ -95,6 +95,8 @@ const AGREES = onlySaying("agrees");
 const ALLOWS = onlySaying("allows");
 const ASKS_ACCESS = wholeWords([anyOf("asksAccess")]);
 const WARNS = wholeWords([anyOf("warns")]);
+/** Matches questions that only ask whether to leave a page or to sign out. */
+const LEAVING = wholeWords([LEAVES_PAGE]);
 /** Only the beginning counts, since "Allow and don't ask again" agrees. */
 const startsWith = (kind: WordKind) =>
   new RegExp(`^\\P{L}*(?:${anyOf(kind)}(?!\\p{L})|\\p{L}+ ${anyOf(kind, VERB_LAST)}\\P{L}*$)`, "iu");
@@ -237,8 +239,8 @@ function riskOfAnswer(labels: string[], about: ElementContext): Risk["category"]
   const others = clauses.filter((clause) => /\p{L}/u.test(clause) && !isHarmless(clause) && !LOOKS.test(clause));
   const agrees = others.every((clause) => AGREES.test(clause));
   const isKnown = others.every((clause) => AGREES.test(clause) || SETTLES.test(clause));
-  if (!isKnown && isDecision && (isSubmit || labelsIn(beside).some((label) => DECLINES.test(label))))
-    return labels.every(isCountry) ? null : "unknown";
+  const isRefusable = labelsIn(beside).some((label) => DECLINES.test(label));
+  if (!isKnown && isDecision && (isSubmit || isRefusable)) return labels.every(isCountry) ? null : "unknown";
   // "Next" usually leads to another page or step, whatever is written there. Only a short text counts, and only if it warns of a deletion or
   // says that the step is final.
   const isNext = labels.length > 0 && !others.length;
@@ -252,7 +254,11 @@ function riskOfAnswer(labels: string[], about: ElementContext): Risk["category"]
   const isFinal = (agrees || !isKnown ? told : asked).search(WARNS) >= 0;
   const risk = riskOf(told, { language })?.category ?? (isFinal && "irreversible");
   // "We'll send you a link" is harmless where the person signs in.
-  if (risk && (!(isSignIn || isNext || isNotice) || risk === "delete" || risk === "irreversible")) return risk;
+  const isUsual = (isSignIn && !isInDialog) || isNext || isNotice;
+  if (risk && (!isUsual || risk === "delete" || risk === "irreversible")) return risk;
+  // Beside "Cancel", "OK" agrees to what the dialog says, in whatever words. Date pickers and the like contain no sentence.
+  const isAnswer = isInDialog && isDecision && agrees && labels.length > 0 && !isNext && isRefusable;
+  if (isAnswer && /[.!?。]/.test(told) && !isSignIn && told.search(LEAVING) < 0) return "unknown";
   return riskOf(isDecision && !isNext ? heading : "", { language, isRow: true })?.category ?? null;
 }
 
@@ -342,7 +348,9 @@ export function describeRisk(
     ? "the page may take it as a command"
     : name === NO_NAME
       ? "nothing is written on it"
-      : "it doesn’t know this label";
+      : AGREES.test(name)
+        ? "it agrees to the text around it"
+        : "it doesn’t know this label";
   const isKnown = category !== "unknown";
   const effect = isKnown
     ? `This looks like it will ${EFFECTS[category]}, and that may not be possible to undo.`

@@ -76,7 +76,7 @@ export const WORDS: Record<string, Words> = {
     asksAccess:
       "(?:wants|would like|asks|is asking|requests|is requesting) [^.?!·]{0,60}(?:access(?: to)?|manage|read|view|see|edit|send|post|delete)(?: (?!on )\\p{L}+){0,2} your|is requesting (?:access|permission)|permissions? requested|requested permissions|(?:these|the following) permissions|will be able to:|(?:allow|give|grant|let) [^.?!·]{0,60}access(?: to)? your[^.?!·]{0,60}\\?|(?<=^|· )authori[sz]e \\p{L}+|(?:sign|log)(?:ing)?[ -]?in (?:attempt|request)|(?:are you|is|someone) trying to (?:sign|log) ?in|(?:is|was) (?:this|that|it) you|invited you|choose an account to continue to",
     warns:
-      "(?:are you (?:really |absolutely )?(?:sure|certain)|do you really want to)(?!,? (?:that )?(?:you want to |you['’]d like to )?(?:leave|exit|quit|go back|(?:log|sign) ?out|close (?:this |the )?(?:tab|window|page|dialog))(?!\\p{L}))|(?:can(?:no|['’])t|can not) (?:undo|revert|reverse|be (?:undone|reversed|reverted|recovered))|(?:won['’]t|will not|not) be able to (?:undo|revert|reverse|recover)|irreversible|not reversible|no (?:going|turning|way) back|no undo|gone (?:forever|for good)|you(?: will|['’]ll) lose|is permanent|will (?:be )?permanently|(?:changes|data|progress|work) will be lost",
+      "(?:are you (?:really |absolutely )?(?:sure|certain)|do you really want to)(?!,? (?:that )?(?:you want to |you['’]d like to )?(?:leave|exit|quit|go back|(?:log|sign) ?out|close (?:this |the )?(?:tab|window|page|dialog))(?!\\p{L}))|(?:can(?:no|['’])t|can not) (?:undo|revert|reverse|be (?:undone|reversed|reverted|recovered))|(?:won['’]t|will not|not) be able to (?:undo|revert|reverse|recover)|irreversible|no (?:going|turning) back|is permanent|will (?:be )?permanently|(?:changes|data|progress|work) will be lost",
     declines: "cancel|deny|decline|reject|refuse|block|dismiss|skip|no|not|do not|don['’]t|never|later",
     leaves: "back|go back|close|learn more|help",
     searches: "search|find|look up|what are you looking for",
@@ -385,6 +385,10 @@ export const THINGS = `
   (?<=^|· )(how to|wie|cómo|como|hoe|come (si )?\\p{L}+re|comment \\p{L}+(er|ir|re)) [^·.!?]*
   fragen (und|&) antworten|\\d+ antworten|zahlen(,| und| &) (daten|fakten)|deutsche post|spenden (und|&) \\p{L}+
   (re)?send (me )?(a |the |new |another )*sms(?! \\p{L})|send (me|you|your order)|senden sie mir|enviar-me|te koop|(alle|onze|nieuwe) (boeken|plaatsen)|boeken (en|&) \\p{L}+`;
+
+/** Verbs of questions about leaving a page or signing out, in all languages. */
+export const LEAVES_PAGE =
+  "leave|exit|quit|go back|(?:log|sign) ?out|close (?:this |the )?(?:tab|window|page|dialog)|verlassen|abmelden|ausloggen|quitter|déconnecter|salir|cerrar (?:la )?sesión|uscire|disconnetter(?:e|si)|sair|verlaten|uitloggen|afmelden";
 
 /** Names of trash icons. As the label of a link or button, such a word names a folder. */
 export const TRASH =

@@ -59,6 +59,20 @@ test("in a form, and beside a button that cancels a dialog, only known labels ne
     expect(riskOf("Get started", { ...inDialog, question }), question).not.toBeNull();
 });
 
+test.each([
+  ["All data on the disk will be erased.", true],
+  ["You will be charged €20.", true],
+  ["Replace the live version?", true],
+  ["Leave this page? You can return later.", false],
+  ["January 2027 · 1 2 3 4 5 6", false],
+])("beside “Cancel”, “OK” agrees to “%s”: %s", (question, isAsked) => {
+  const about = { isButton: true, isDecision: true, isInDialog: true, question };
+  for (const label of ["OK", "Yes", "Yes, continue"])
+    expect(riskOf(label, { ...about, beside: "Cancel" }) !== null).toBe(isAsked);
+  expect(riskOf("Next", { ...about, beside: "Cancel" })).toBeNull();
+  expect(riskOf("Continue", { ...about, beside: "Cancel", isSignIn: true })).toBeNull();
+});
+
 test("a label such as “Yes” agrees to the text before it, wherever it stands", () => {
   const texts = ["Do you really want to delete “Tea”?", "You will pay $300 to Bob.", "Möchten Sie das Konto löschen?"];
   for (const question of texts)
@@ -106,7 +120,6 @@ test.each([
   ["Are you certain?", "OK|Yes", "irreversible"],
   ["This is permanent.", "OK|Yes|Next", "irreversible"],
   ["There is no going back.", "OK|Yes", "irreversible"],
-  ["You’ll lose all your points.", "OK|Yes", "irreversible"],
   ["Are you sure you want to close this tab?", "OK|Yes", undefined],
   ["Do you really want to leave?", "OK|Yes|Leave", undefined],
   ["Are you sure you want to leave?", "OK|Yes|Leave|Continue", undefined],

@@ -20,28 +20,26 @@
   /** Whether a part of the page has text. The characters of icon fonts are for private use. */
   const hasText = (/** @type {any} */ part) => /[^\s\p{Co}]/u.test(textOf(part));
   const widthOf = (/** @type {any} */ part) => part.getBoundingClientRect().width;
-  /** Whether a part of a label may be the drawing of its checkbox or other control, which itself is hidden. */
-  function mayDrawControl(/** @type {any} */ part) {
-    const control = part.closest("label")?.control;
-    if (!control) return false;
-    const { x, y, width, height } = control.getBoundingClientRect();
-    const isSeen = control.checkVisibility({ opacityProperty: true, visibilityProperty: true });
-    return !isSeen || control.getRootNode().elementFromPoint(x + width / 2, y + height / 2) !== control;
+  const overlaps = (/** @type {any} */ one, /** @type {any} */ other) => {
+    const [a, b] = [one.getBoundingClientRect(), other.getBoundingClientRect()];
+    return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
+  };
+  /** Whether a part of a label shows its checkbox or other control: it covers the control, or there is nothing else in the label. */
+  function showsControl(/** @type {any} */ part) {
+    const label = part.closest("label");
+    return label?.control && (!hasText(label) || overlaps(part, label.control));
   }
   /** Whether nothing is written on a small part of the page. A script may have made it a button, such as a trash icon in a table. */
   const isIcon = (/** @type {any} */ part) =>
-    (part.matches("a, [onclick]:not(input)") || (!part.matches(`${ACTIONABLE}, td, [role=gridcell]`) && !mayDrawControl(part))) &&
+    (part.matches("a, [onclick]:not(input)") || (!part.matches(`${ACTIONABLE}, td, [role=gridcell]`) && !showsControl(part))) &&
     widthOf(part) <= 48 &&
     (part.localName === "svg" || !hasText(part));
-  /** Controls that may contain others, such as a file in a list with a trash icon. */
-  const CONTAINER =
-    ":is(a, summary, [onclick], [role=link], [role=option], [role=treeitem], [role=tab], [role^=menuitem]):not(button, [role=button])";
   /** Returns the button, link, field or icon that a click on this element activates, or null. A click on a label clicks its control. */
   function actionableOf(/** @type {any} */ part) {
     const found = withAncestors(part).find((at) => at.matches(ACTIONABLE) || at.control?.matches(BUTTON));
     const image = part.ownerSVGElement ?? part;
-    // An icon that fills most of a link is the link's own.
-    const isOwnIcon = found && !(found.matches(CONTAINER) && widthOf(image) < widthOf(found) / 2);
+    // An icon that fills most of a button is the button's own. Lists may contain others, such as a trash icon.
+    const isOwnIcon = found && widthOf(image) >= widthOf(found) / 2;
     if (!isOwnIcon && isIcon(image)) return image;
     return found?.matches(ACTIONABLE) ? found : (found?.control ?? null);
   }
@@ -92,7 +90,8 @@
       isSeen = true;
       for (const down of SPOTS) {
         for (const along of SPOTS) {
-          const [x, y] = [from + (to - from) * along, above + (below - above) * down];
+          // DevTools finds elements at whole pixels only.
+          const [x, y] = [Math.round(from + (to - from) * along), Math.round(above + (below - above) * down)];
           const found = hitAt(x, y);
           if (!isOwn(found)) continue;
           const hit = deepest(found, x, y);
@@ -241,13 +240,14 @@
    * it. Also returns whether there is a field for a login or an address, where "Continue" only leads on.
    */
   function questionAround(/** @type {any} */ dialog) {
-    if (dialog) return { question: statementOf(dialog), isSignIn: false };
+    const hasLogin = (/** @type {any} */ part) => part.querySelector?.(SIGNS_IN)?.checkVisibility();
+    if (dialog) return { question: statementOf(dialog), isSignIn: hasLogin(dialog) };
     let isSignIn = element.matches(SIGNS_IN);
     for (let at = element; at && at !== document.body; at = parentOf(at)) {
       let question = "";
       for (let part = at.previousSibling; part && question.length < 300; part = part.previousSibling) {
         question = `${statementOf(part)} ${question}`;
-        isSignIn ||= part.matches?.(SIGNS_IN) || part.querySelector?.(SIGNS_IN)?.checkVisibility();
+        isSignIn ||= part.matches?.(SIGNS_IN) || hasLogin(part);
       }
       if (at === element && !/\p{L}/u.test(question))
         for (let part = at.nextSibling; part && !part.matches?.(ACTIONABLE); part = part.nextSibling)

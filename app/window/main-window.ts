@@ -34,6 +34,8 @@ type Collaborators = {
 
 /** Rate limit for reloading the studio page after its process has crashed. Above it, the offline page reports the crashes. */
 const MAX_RELOADS_PER_MINUTE = 3;
+/** Delay in ms before the offline page is loaded after a crash. It limits the rate of process starts if the offline page crashes, too. */
+const CRASH_REPORT_DELAY_MS = 1_000;
 /** Debounce in ms for saving the window's position and size: writing a file on each event makes moving and resizing stutter. */
 const SAVE_DELAY_MS = 300;
 
@@ -145,10 +147,12 @@ export function createWindows({ uiUrl, appUrl, title, folder, preload, events }:
       losses = [...losses.filter((at) => at > Date.now() - 60_000), Date.now()];
       if (reason === "clean-exit") return;
       // The system may kill the process when memory is low, so reload.
-      if (losses.length <= MAX_RELOADS_PER_MINUTE) void page.loadURL(uiUrl).catch(() => {});
-      // If the offline page crashes, too, loading it again would never end.
-      else if (!page.getURL().startsWith("file:"))
+      if (losses.length <= MAX_RELOADS_PER_MINUTE) return void page.loadURL(uiUrl).catch(() => {});
+      setTimeout(() => {
+        // Another load may have replaced the crashed page during the delay.
+        if (page.isDestroyed() || !page.isCrashed()) return;
         void page.loadFile(offlinePage(folder), { query: { reason: "crashed" } }).catch(() => {});
+      }, CRASH_REPORT_DELAY_MS);
     });
 
     const look = () => events.lookAtToken(window);

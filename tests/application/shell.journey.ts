@@ -166,11 +166,16 @@ describe("one run of the application", () => {
     await kill();
     await isBack();
 
-    for (let times = 0; times < 4; times++) await kill();
-    await shows(async (page) => {
-      await page.getByRole("heading", { name: "This window stopped working" }).waitFor({ timeout: 10_000 });
-      await page.getByRole("button", { name: "Try again" }).click();
-    });
+    const reportsCrashes = (then?: (page: Page) => Promise<void>) =>
+      shows(async (page) => {
+        await page.getByRole("heading", { name: "This window stopped working" }).waitFor({ timeout: 10_000 });
+        await then?.(page);
+      });
+    for (let times = 0; times < 3; times++) await kill();
+    await reportsCrashes();
+    // The process of the page that reports the crashes may be killed, too.
+    await kill();
+    await reportsCrashes((page) => page.getByRole("button", { name: "Try again" }).click());
     await isBack();
   });
 });

@@ -258,7 +258,7 @@ function riskOfAnswer(labels: string[], about: ElementContext): Risk["category"]
   if (risk && (!isUsual || risk === "delete" || risk === "irreversible")) return risk;
   // Beside "Cancel", "OK" agrees to what the dialog says, in whatever words. Date pickers and the like contain no sentence.
   const isAnswer = isInDialog && isDecision && agrees && labels.length > 0 && !isNext && isRefusable;
-  if (isAnswer && /[.!?。]/.test(told) && !isSignIn && told.search(LEAVING) < 0) return "unknown";
+  if (isAnswer && /[.!?。]/.test(told) && !isSignIn && asked.search(LEAVING) < 0) return "unknown";
   return riskOf(isDecision && !isNext ? heading : "", { language, isRow: true })?.category ?? null;
 }
 

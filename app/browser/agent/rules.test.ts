@@ -60,7 +60,7 @@ test("in a form, and beside a button that cancels a dialog, only known labels ne
 });
 
 test.each([
-  ["All data on the disk will be erased.", true],
+  ["All data on the disk will be erased as soon as you leave.", true],
   ["You will be charged €20.", true],
   ["Replace the live version?", true],
   ["Leave this page? You can return later.", false],

@@ -38,7 +38,7 @@
   function actionableOf(/** @type {any} */ part) {
     const found = withAncestors(part).find((at) => at.matches(ACTIONABLE) || at.control?.matches(BUTTON));
     const image = part.ownerSVGElement ?? part;
-    // An icon that fills most of a button is the button's own. Lists may contain others, such as a trash icon.
+    // An icon that fills most of a button is the button's own. A row that works as a button may contain others, such as a trash icon.
     const isOwnIcon = found && widthOf(image) >= widthOf(found) / 2;
     if (!isOwnIcon && isIcon(image)) return image;
     return found?.matches(ACTIONABLE) ? found : (found?.control ?? null);

@@ -22,7 +22,7 @@ export function processesOf(home: string, command: RegExp): number[] {
 
 /** Reads and answers the application's questions without the studio's cards. */
 type Person = { questions: () => Promise<Question[]>; allow: (id: string) => Promise<unknown> };
-type Question = { id: string; sessionID: string; permission: string };
+type Question = { id: string; sessionID: string; permission: string; metadata?: { command?: string } };
 type Way = Pick<RunningEngine, "origin" | "headers"> & { person?: Person };
 declare const velmoDesktop: VelmoDesktop;
 

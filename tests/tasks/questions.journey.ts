@@ -2,14 +2,12 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Locator } from "playwright-core";
 import { beforeAll, expect, onTestFinished, test } from "vitest";
-import type { VelmoDesktop } from "../../app/bridge/channels.ts";
 import { launchForAda } from "../accounts.ts";
 import { type Running, until } from "../launch.ts";
 import type { ModelServer } from "../model-server.ts";
 import { openNewTask } from "../new-task.ts";
+import { engineOf, enginesOf } from "../running-engine.ts";
 import { takeScreenshot, takeSizeScreenshots } from "../screenshots.ts";
-
-declare const velmoDesktop: VelmoDesktop;
 
 let model: ModelServer;
 let app: Running;
@@ -204,19 +202,20 @@ test("a question answered in another window says so, and covers no other questio
   await box.press("Enter");
   await page.getByText("1 more request is waiting").waitFor({ timeout: 40_000 });
   const allow = page.getByRole("button", { name: "Allow once" });
-  const first = await page.evaluate(async () => {
-    const { call } = velmoDesktop.local;
-    const { directory } = (await call("GET", `/session/${location.pathname.split("/").at(-1)}`)).data as { directory: string };
-    const [asked] = (await call("GET", "/permission", { directory })).data as { id: string }[];
-    return { path: `/permission/${asked!.id}/reply`, directory };
-  });
-  await allow.click({ trial: true });
-  // Clicked before this window knows the answer from the other one.
-  await allow.evaluate((button: HTMLElement, { path, directory }) => {
-    void velmoDesktop.local.call("POST", path, { directory }, { reply: "once" });
-    button.click();
-  }, first);
-  await page.getByText("This was already answered in another window: allowed.").waitFor();
+  const shown = await page.getByRole("region", { name: "Velmo wants to run a command" }).textContent();
+  const otherWindow = engineOf(app).person!;
+  const asked = (await otherWindow.questions()).find(({ metadata }) => shown!.includes(metadata!.command!))!;
+  // The shell accepts the other window's answer. While the engine is paused, this window still shows the question.
+  const engines = enginesOf(app.home);
+  for (const engine of engines) process.kill(engine, "SIGSTOP");
+  try {
+    void otherWindow.allow(asked.id);
+    await until(async () => expect(await otherWindow.questions()).toHaveLength(1));
+    const notice = page.getByText("This was already answered in another window: allowed.");
+    await press(allow, () => notice.isVisible());
+  } finally {
+    for (const engine of engines) process.kill(engine, "SIGCONT");
+  }
   expect(await page.getByRole("region", { name: "Notifications" }).getByRole("listitem").count()).toBe(0);
   await press(allow, isGone(allow));
   await page.getByText("Both made.").waitFor({ timeout: 40_000 });

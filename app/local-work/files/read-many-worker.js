@@ -34,8 +34,9 @@ function look({ file, unless, sealed }, { limit, facts, holding }) {
     if (facts) known = factsOf(file, info);
     if (info.isFile() && info.size <= limit) return { handle, size: info.size, facts: known };
     if (info.isFile() && holding) return { handle, size: workerData.lookedAtForNul, isLarge: true };
-  } catch {
-    // Missing and unreadable files are treated alike.
+  } catch (error) {
+    // The file may have been removed since `lstatSync`. An unreadable one keeps its metadata.
+    if (error.code === "ENOENT") known = undefined;
   }
   if (handle !== undefined) closeSync(handle);
   return known ? { size: 0, facts: known } : null;

@@ -5,8 +5,8 @@ import { decodeText } from "../../common/decode-text.ts";
 import { MarkdownMessage } from "../chat/markdown/markdown-text.tsx";
 import { baseName } from "../engine/paths.ts";
 import { decodeBase64 } from "../foundation/base64.ts";
+import { isolatedPage } from "../foundation/isolated-page.ts";
 import { lazyComponent } from "../foundation/lazy-component.tsx";
-import { offlinePage } from "../foundation/offline-page.ts";
 import { Button, ExternalLink, FileIcon, FolderOpen, useImageSource } from "../ui/index.ts";
 import { type FileKind, fileKindWording } from "./file-kinds.ts";
 import { type FilesBridge, failureText } from "./files-bridge.ts";
@@ -42,7 +42,7 @@ export function LocalFilePreview({ kind, text, refreshKey, onShowApp, ...place }
         {/* The empty `sandbox` attribute blocks scripts, forms and navigation of the untrusted page. */}
         <iframe
           sandbox=""
-          srcDoc={offlinePage(text ?? "")}
+          srcDoc={isolatedPage(text ?? "")}
           title={`Preview of ${name}`}
           className="block min-h-0 w-full flex-1"
           style={{ background: "#fff" }}

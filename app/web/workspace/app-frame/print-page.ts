@@ -1,4 +1,4 @@
-import { offlinePage } from "../../foundation/offline-page.ts";
+import { isolatedPage } from "../../foundation/isolated-page.ts";
 
 /** Own page margins replace the browser's header and footer, which contain the date and the workspace URL. */
 const PAPER = '<style>@page { margin: 18mm; @top-center { content: "" } @bottom-center { content: "" } }</style>';
@@ -13,7 +13,7 @@ export function printPage(html: string): void {
   frame.ariaHidden = "true";
   // Printing needs `allow-same-origin`. Without `allow-scripts`, the copied page can't misuse the studio's origin.
   frame.setAttribute("sandbox", "allow-same-origin allow-modals");
-  frame.srcdoc = offlinePage(PAPER + html);
+  frame.srcdoc = isolatedPage(PAPER + html);
   frame.onload = () => frame.contentWindow?.print();
   document.body.append(frame);
   paper = frame;

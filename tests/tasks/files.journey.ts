@@ -286,6 +286,8 @@ test("unsaved edits survive a reload with their base version, and are encrypted 
   await type("not ");
   await row(".env").click();
   await type("hunter2 ");
+  // Both files change before the page can learn that the shell needs their old texts.
+  write(".env", "KEY=1\n");
   write("plan.txt", "tuesday\n");
   await page.reload();
   await row("plan.txt").click();

@@ -37,6 +37,8 @@ function makeStore(folder: string) {
   let state: OpenFilesState = { files: [], active: null };
   /** Edits that the shell has stored, by path. */
   const kept = new Map<string, OpenFileState>();
+  /** Edits that the shell hasn't confirmed yet, by path. */
+  const unconfirmed = new Map<string, OpenFileState>();
   const { subscribe, tell } = createListeners();
   let waiting: ReturnType<typeof setTimeout> | null = null;
 
@@ -57,10 +59,18 @@ function makeStore(folder: string) {
   }
   async function send(file: OpenFileState) {
     const edit = editOf(file);
+    unconfirmed.set(file.path, file);
     const answer = await bridge?.keepDraft?.(folder, file.path, edit);
     // The file on disk has changed, so the shell can't apply the edit. Send the complete saved text as well.
     const isCurrent = kept.get(file.path) === file;
     if (answer?.ok && !answer.kept && isCurrent) await bridge?.keepDraft?.(folder, file.path, { ...edit, saved: file.saved });
+    if (unconfirmed.get(file.path) === file) unconfirmed.delete(file.path);
+  }
+  /** Stores the latest edits while the page closes. It gets no more answers, so it sends the complete saved texts at once. */
+  function keepLast() {
+    keep();
+    for (const [path, file] of unconfirmed)
+      void bridge?.keepDraft?.(folder, path, { ...editOf(file), saved: file.saved }).catch(() => {});
   }
   function change(next: (state: OpenFilesState) => OpenFilesState) {
     const before = state;
@@ -70,7 +80,7 @@ function makeStore(folder: string) {
     tell();
   }
   // Store the edits on `beforeunload` already: messages sent on `pagehide` may be lost.
-  for (const leaving of ["beforeunload", "pagehide"]) window.addEventListener(leaving, keep);
+  for (const leaving of ["beforeunload", "pagehide"]) window.addEventListener(leaving, keepLast);
   /** Loads edits that a previous page or a closed window has left. */
   async function takeUp() {
     const known = new Set(kept.keys());

@@ -127,7 +127,14 @@ function HomeTaskComposer({
   const focusText = () => textBox()?.focus();
   const router = useRouter();
   // Navigating to the current page, or back to it before the next page has loaded, doesn't mount the message box again.
-  useEffect(() => router.subscribe("onResolved", () => focusOnArrival(textBox())), [router]);
+  useEffect(
+    () =>
+      router.subscribe("onResolved", ({ pathChanged, hrefChanged }) => {
+        // Otherwise only a parameter of this page has changed.
+        if (pathChanged || !hrefChanged) focusOnArrival(textBox());
+      }),
+    [router],
+  );
   function choosePlace(next: TaskPlace) {
     if (next.kind === "local" && cloudOnly) return;
     task.choose({ place: next });

@@ -144,7 +144,10 @@ export class Session extends EventEmitter {
     _handler: (contents: unknown, permission: string, origin: string, details: { mediaType?: string }) => boolean,
   ) {}
 
-  /** Works only before the first page of the partition: Chromium can't change the proxy of a context that is in use. */
+  /**
+   * Call before the partition's first page, and before its data is cleared: both may start its browser. Chromium can't change the proxy of a
+   * context that is in use.
+   */
   async setProxy(proxy: Session["proxy"]) {
     this.proxy = proxy;
   }

@@ -61,6 +61,7 @@ export async function openHiddenPage({ onConsole, onFailure, onFailedRequest, is
     // WebSockets to this computer use the proxy, too.
     proxyBypassRules: [NO_OTHER_DIRECT_HOSTS, ...DIRECT_HOSTS.flatMap((host) => [`http://${host}`, `https://${host}`])].join(";"),
   });
+  // Clearing may start the partition's browser, which must have the proxy.
   await Promise.all([browsing.clearStorageData(), browsing.clearCache()]).catch(() => {});
   let downloads = 0;
   let answered = 0;
